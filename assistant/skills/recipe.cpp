@@ -16,19 +16,11 @@ using text::Quote;
 constexpr std::string_view recipeActions[] = {"open",  "click", "type",   "check",
                                               "press", "wait",  "decide", "handover"};
 
+// These may refuse a step, but tell nothing of the others: what a page's words mean, the model is asked.
 const re2::LazyRE2 payingPress{
     R"((?i)^\W*pay\b|\bpay\s*(now|securely|₹|rs\.?|inr|\$|€|£|\d)|make\s+(a\s+)?payment|)"
     R"(place\s+(your\s+)?order|confirm\s*(and|&)\s*pay|buy\s+now|complete\s+(the\s+)?(purchase|payment|order)|)"
-    R"(submit\s+payment|authori[sz]e\s+payment|(confirm|submit|send)\s+(your\s+|my\s+|the\s+)?order\b|)"
-    R"((book|order|reserve)\s*(and|&)\s*pay\b|)"
-    // In other languages. Where "buy" puts into the basket, it pays nothing.
-    R"((kosten|zahlungs)pflichtig\s+(bestellen|buchen|kaufen)|jetzt\s+(kaufen|(be)?zahlen)|)"
-    R"(^\W*(bezahlen|betalen|payer|pagar|paga)\b|\b(und|et|y|e|en)\s+(bezahlen|betalen|payer|pagar|paga)\b|)"
-    R"((passer|valider|confirmer)\s+(la\s+|ma\s+|votre\s+)?commande|acheter\s+maintenant|)"
-    R"(commander?\s+avec\s+obligation|(realizar|confirmar)\s+(el\s+|la\s+|mi\s+)?(pedido|compra)|)"
-    R"(comprar\s+a(hora|gora)|(effettua|conferma|invia)(re)?\s+(l['’]\s*)?ordine|bestelling\s+plaatsen|)"
-    R"(bestellung\s+(abschicken|absenden|aufgeben)|obligation\s+to\s+pay|obligación\s+de\s+pago|obbligo\s+di\s+pag|)"
-    R"(acquista\s+(ora|adesso)|kupuję\s+i\s+płacę|obowiązkiem\s+zapłaty|^\W*zapłać)"};
+    R"(submit\s+payment|authori[sz]e\s+payment)"};
 const re2::LazyRE2 secretField{
     R"((?i)card.?(number|no\b|num)|\bcvv2?\b|\bcvc2?\b|\bcsc\b|expir|name.?on.?card|card.?holder|password|)"
     R"(passcode|\botp\b|one.?time.?(pass|code|pin)|verification.?code|\bupi\b|\bvpa\b|\bpin\b|\bm?pin\s*code)"};

@@ -62,7 +62,7 @@ struct RecipeStep {
     bool Optional = false;  // skipped when its element doesn't show
     std::optional<RecipeCheck> Expect;
     std::string Ask;      // what is to be decided
-    std::string Deed;     // "type" or "attach", where that is asked for and not a press
+    std::string Deed;     // "type", "attach" or "sign in", where that is asked for and not a press
     std::string Options;  // what there was to choose from when it was recorded
     std::string Title;    // what the page is handed over for
 

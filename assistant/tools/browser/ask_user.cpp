@@ -3,6 +3,7 @@
 #include "assistant/tools/browser/texts.h"
 #include "assistant/tools/browser/tools.h"
 #include "base/text_forms.h"
+#include "base/threads.h"
 
 namespace tools {
 namespace {
@@ -35,8 +36,14 @@ public:
         const auto reason = TRY(RequiredString(arguments, "reason"));
         const auto title = OptionalString(arguments, "title", askTitle(reason));
         const bool pays = IsPaymentHandOver(ctx, Chat, title + " " + reason);
-        const auto kept = pays ? KeepRecipeAtHandOver(Chat, recipes) : "";
+        std::string kept;
+        const auto keep = [&, path = pays ? PathToHere(Chat) : std::vector<RecordedStep>()] {
+            kept = KeepRecipeAtHandOver(ctx, Chat, recipes, path);
+        };
+        base::Threads keeper;  // asks the model about the path while the person pays
+        if (pays && !keeper.Start(keep)) keep();
         auto answer = TRY(Chat.Host.AgentAskUser(ctx, Chat.SessionID, title, reason));
+        keeper.Join();
         if (pays)
             answer +=
                 "\nIf they paid, finish the booking with browser_finish_booking (the outcome, the PNR and "

@@ -15,8 +15,12 @@ using testing::HasSubstr;
 using testing::Not;
 using testing::StartsWith;
 
+constexpr auto nothingPays = "PAYS: none\nSIGN-IN: none\nDETAILS: none";
+
 class TableBooking : public test::BrowserTools {
 protected:
+    TableBooking() { Model->AnswerWith(nothingPays); }
+
     std::string act(std::string_view tool, const json::Object& arguments) {
         const auto answer = Call(tool, json::Write(arguments));
         EXPECT_THAT(answer, Not(StartsWith("error"))) << tool << json::Write(arguments);
@@ -172,6 +176,13 @@ TEST_F(TableBooking, IsKeptAtTheHandOverAndFinishedOnceThePersonHasPaid) {
 
 class Recipes : public test::BrowserTools {
 protected:
+    Recipes() { Model->AnswerWith(nothingPays); }
+
+    // For another message of the person's: a recipe holds what was done for one.
+    std::string Open(const std::string& html) {
+        TakeTools("chat");
+        return BrowserTools::Open(html);
+    }
     // Of what was done since the last Open. A parameter is given, so that none is made of the fields.
     std::string save() {
         auto told =

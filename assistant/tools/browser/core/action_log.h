@@ -12,6 +12,14 @@
 
 namespace tools {
 
+// What a step does at its place in a path, by the words of the page.
+enum class StepMeaning {
+    Plain,
+    Pays,     // it orders for money, or takes a card's or a bank account's details
+    SignsIn,  // to an account that is there
+    Details,  // the field takes the person's details
+};
+
 struct RecordedStep {
     // "open", "click", "check", "type", "press", "attach" or "answer"; of a replay, the step's.
     std::string Action;
@@ -30,6 +38,7 @@ struct RecordedStep {
     bool Changed = false;                             // something on the page
     std::optional<assistant::RecipeStep> Template{};  // the step of a recipe that it stands for
     bool Decision = false;                            // it belongs to a choice at a recipe's "decide"
+    StepMeaning Means{};                              // known only while a recipe is made of it
     base::Time At{};
     base::Time Asked{};  // as in BrowserChat: what was done for one message has the same
 

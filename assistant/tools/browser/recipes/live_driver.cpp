@@ -92,8 +92,7 @@ std::string decisionView(base::Context& ctx, browser::Page& page, const RecipeSt
 base::Result<std::string> LiveRecipeDriver::Press(base::Context& ctx, const Target& target,
                                                   const RecipeStep& decide) {
     TRY(chat.AgentTab(ctx));  // waits for the person, who may have it since the run stopped
-    const auto done =
-        acting.Do(ctx, {.Target = Guarded(target, "click"), .Template = decide, .Decision = true});
+    const auto done = acting.Do(ctx, {.Target = target, .Template = decide, .Decision = true});
     if (!done) return acting.Explain(ctx, done.error());
     acting.Settle(ctx, done->Linger == Linger::Submits ? Pace::Patient : Pace::Brisk);
     return DismissedNote(done->Acted.Dismissed) + done->Acted.Label();
@@ -160,6 +159,16 @@ std::string LiveRecipeDriver::Dialog() {
     const auto tab = chat.CurrentTab();
     const auto dialog = tab ? tab->PendingDialog() : std::nullopt;
     return dialog ? fmt::format("{} dialog: {}", dialog->Type, text::Quote(dialog->Message)) : "";
+}
+
+void LiveRecipeDriver::Note(base::Context& ctx, const RecipeStep& own) {
+    const auto address = Address(ctx);
+    chat.Log.Add(chat.SessionID, {.Action = own.Action,
+                                  .Before = address,
+                                  .After = address,
+                                  .Template = own,
+                                  .Decision = true,
+                                  .Asked = chat.Asked});
 }
 
 bool LiveRecipeDriver::WasInVain(base::Context& ctx) {

@@ -10,7 +10,8 @@ class LiveRecipeDriver : public RecipeDriver {
 public:
     explicit LiveRecipeDriver(const BrowserChat& chat) : chat(chat), acting(chat) {}
 
-    // Presses what the model chose at that step of the recipe, and logs it as the decision. Its label.
+    // Presses what the model chose at that step of the recipe, and logs it as the decision. Its label. The
+    // target has to be Guarded.
     base::Result<std::string> Press(base::Context& ctx, const browser::Target& target,
                                     const assistant::RecipeStep& decide);
 
@@ -27,6 +28,7 @@ public:
     std::string Options(base::Context& ctx, const assistant::RecipeStep& decide) override;
     bool PersonHolds() override;
     std::string Dialog() override;
+    void Note(base::Context& ctx, const assistant::RecipeStep& own) override;
     bool WasInVain(base::Context& ctx) override;
     bool Shows(base::Context& ctx, const std::string& text, browser::Duration limit) override;
     std::string State(base::Context& ctx) override;

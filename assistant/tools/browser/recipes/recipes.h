@@ -1,6 +1,7 @@
 // Bookings, and doing them again. A recipe is made by building.h and run by replay.h; these are the tools.
 #pragma once
 #include "assistant/skills/catalog.h"
+#include "assistant/tools/browser/core/action_log.h"
 #include "assistant/tools/browser/core/tool.h"
 #include "assistant/tools/browser/recipes/memory.h"
 
@@ -14,7 +15,11 @@ std::shared_ptr<BrowserTool> NewBrowserFinishBooking(BrowserChat chat);
 
 // Whether the tab is handed to the person for paying: by the `purpose` in words, or by its address.
 bool IsPaymentHandOver(base::Context& ctx, const BrowserChat& chat, std::string_view purpose);
-// Before that, saves the path that led there. A sentence for the model; empty when nothing was kept.
-std::string KeepRecipeAtHandOver(const BrowserChat& chat, RecipeMemory& memory);
+// What has led to the page that is open now.
+std::vector<RecordedStep> PathToHere(const BrowserChat& chat);
+// Saves that path, also when the tab is the person's by now. A sentence for the model; empty when there is
+// nothing to say.
+std::string KeepRecipeAtHandOver(base::Context& ctx, const BrowserChat& chat, RecipeMemory& memory,
+                                 const std::vector<RecordedStep>& path);
 
 }  // namespace tools

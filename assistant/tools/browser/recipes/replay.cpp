@@ -33,7 +33,8 @@ constexpr std::pair<std::string_view, std::string_view> kindsInWords[] = {
     {"password", "a password"},
 };
 
-base::Result<> refuseStep(const std::string& action, const Identity& element) {
+base::Result<> refuseStep(const std::string& action, const Identity& element, std::size_t step,
+                          const PaymentReader& pays) {
     const auto refused = [&](std::string_view why) {
         return base::Error(errRefused, fmt::format("{} {} {}", element.Role, Quote(element.Name), why));
     };
@@ -45,10 +46,11 @@ base::Result<> refuseStep(const std::string& action, const Identity& element) {
     }
     // Typing into a button begins with pressing it.
     const bool presses = action != "type" || (IsOpenerRole(element.Role) && element.Role != "combobox");
-    if (presses && In(element.Name, assistant::PayingPressPattern()))
-        return refused("would pay or order: that press is the person's");
-    if (action == "type" && In(element.Name, assistant::SecretFieldPattern()))
-        return refused("takes payment details, a password or a code: only the person enters those");
+    const auto paying = "would pay or order: that press is the person's",
+               secret = "takes payment details, a password or a code: only the person enters those";
+    if (presses && In(element.Name, assistant::PayingPressPattern())) return refused(paying);
+    if (action == "type" && In(element.Name, assistant::SecretFieldPattern())) return refused(secret);
+    if (TRY(pays(step, action, element))) return refused(presses ? paying : secret);
     return {};
 }
 
@@ -102,9 +104,10 @@ std::vector<fallback> fallbacksFor(const Target& own) {
 class stepReplay {
 public:
     stepReplay(base::Context& ctx, RecipeDriver& driver, const assistant::Recipe& recipe,
-               const RecipeStep& step, ReplayOutcome& outcome)
+               const RecipeStep& step, const PaymentReader& pays, ReplayOutcome& outcome)
         : ctx(ctx),
           driver(driver),
+          pays(pays),
           dismiss(recipe.Dismiss),
           step(step),
           outcome(outcome),
@@ -112,7 +115,10 @@ public:
           target(targetOf(step, own)) {}
 
     base::Result<> Run() {
-        const auto line = TRY(step.Action == "open" ? open() : step.Action == "wait" ? wait() : act());
+        const auto line = TRY(step.Action == "open"     ? open()
+                              : step.Action == "wait"   ? wait()
+                              : step.Action == "decide" ? signIn()
+                                                        : act());
         outcome.Ran.push_back(fmt::format("{}. {}", outcome.At + 1, line));
         if (!step.Expect || !driver.Dialog().empty()) return {};
         const auto met = expect(*step.Expect);
@@ -124,7 +130,10 @@ private:
     using said = base::Result<std::string>;
 
     said perform(const RecipeStep& what, const Target& where, const RecipeStep* logged) {
-        return driver.Do(ctx, what, Guarded(where, what.Action), logged);
+        return driver.Do(ctx, what, Guarded(where, what.Action, outcome.At, pays), logged);
+    }
+    base::Result<> refuse(const Identity& element) {
+        return refuseStep(step.Action, element, outcome.At, pays);
     }
     Identity identify(const Target& what) {
         return driver.Identify(ctx, what, step.Action == "click" ? Purpose::Press : Purpose::Fill);
@@ -142,6 +151,14 @@ private:
         return base::Error(errUnexpected, "the page never showed " + Quote(step.Text));
     }
 
+    // Who is signed in is not asked for a password.
+    said signIn() {
+        driver.Note(ctx, own);
+        const auto field = step.Name.empty() ? Target{.Selector = "input[type=password]"} : target;
+        if (driver.TargetShows(ctx, field, timeForOptional)) return base::Error(errRefused, step.Ask);
+        return "skipped the sign-in (not asked for)";
+    }
+
     said act() {
         const bool aimed = step.Action != "press" || !step.Name.empty();
         if (aimed && step.Optional && !driver.TargetShows(ctx, target, timeForOptional)) return skipped();
@@ -149,7 +166,7 @@ private:
             auto identity = identify(target);
             if (identity.State != "found" && driver.TargetShows(ctx, target, timeForElement))
                 identity = identify(target);
-            TRY(refuseStep(step.Action, identity));
+            TRY(refuse(identity));
         }
         return aimed ? performHealing() : perform(step, {}, &own);
     }
@@ -181,7 +198,7 @@ private:
         for (const auto& [other, how] : fallbacksFor(target)) {
             const auto found = identify(other);
             if (found.State != "found") continue;
-            TRY(refuseStep(step.Action, found));
+            TRY(refuse(found));
             auto corrected = own;
             if (other.Role != target.Role) corrected.Role = other.Role;
             const auto done = perform(step, other, &corrected);
@@ -232,6 +249,7 @@ private:
 
     base::Context& ctx;
     RecipeDriver& driver;
+    const PaymentReader& pays;
     const std::vector<std::string>& dismiss;
     const RecipeStep& step;
     ReplayOutcome& outcome;
@@ -268,13 +286,14 @@ bool hasLostAField(base::Context& ctx, RecipeDriver& driver, ReplayOutcome& outc
 
 }  // namespace
 
-browser::Target Guarded(browser::Target target, const std::string& action) {
-    target.Vet = [action](const Identity& element) { return refuseStep(action, element); };
+browser::Target Guarded(browser::Target target, const std::string& action, std::size_t step,
+                        const PaymentReader& pays) {
+    target.Vet = [=, &pays](const Identity& element) { return refuseStep(action, element, step, pays); };
     return target;
 }
 
 ReplayOutcome ReplayRecipe(base::Context& ctx, RecipeDriver& driver, const assistant::Recipe& recipe,
-                           const std::vector<RecipeStep>& steps, std::size_t from) {
+                           const std::vector<RecipeStep>& steps, std::size_t from, const PaymentReader& pays) {
     ReplayOutcome outcome{.Start = from, .At = std::min(from, steps.size())};
     for (; outcome.At < steps.size(); outcome.At++) {
         const auto& step = steps[outcome.At];
@@ -286,13 +305,13 @@ ReplayOutcome ReplayRecipe(base::Context& ctx, RecipeDriver& driver, const assis
             outcome.Stop = ReplayStop::Person;
         } else if (outcome.Reason = driver.Dialog(); !outcome.Reason.empty()) {
             outcome.Stop = ReplayStop::Dialog;
-        } else if (step.Action == "decide") {
+        } else if (step.Action == "decide" && step.Deed != "sign in") {
             outcome.Stop = ReplayStop::Decide;
             outcome.PageText = driver.Options(ctx, step);
         } else if (step.Action == "handover") {
             outcome.Stop = ReplayStop::HandOver;
             outcome.Reason = driver.Address(ctx);
-        } else if (const auto ran = stepReplay(ctx, driver, recipe, step, outcome).Run(); !ran) {
+        } else if (const auto ran = stepReplay(ctx, driver, recipe, step, pays, outcome).Run(); !ran) {
             stopFor(ctx, driver, ran.error(), outcome);
         }
         if (outcome.Stop != ReplayStop::End) return outcome;

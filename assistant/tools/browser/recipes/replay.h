@@ -1,5 +1,6 @@
 // Carries out a recipe's steps until one needs somebody's decision. Begin with ReplayRecipe.
 #pragma once
+#include <functional>
 #include <map>
 #include <string>
 #include <vector>
@@ -32,6 +33,8 @@ public:
     virtual std::string Options(base::Context& ctx, const assistant::RecipeStep& decide) = 0;
     virtual bool PersonHolds() = 0;
     virtual std::string Dialog() = 0;  // which the page is showing; empty: none
+    // That the run was there and had nothing to do: a recipe that is saved of it keeps the step.
+    virtual void Note(base::Context& ctx, const assistant::RecipeStep& own) = 0;
     // Whether the last press has changed nothing and sent nothing, up to now.
     virtual bool WasInVain(base::Context& ctx) = 0;
     virtual bool Shows(base::Context& ctx, const std::string& text, browser::Duration limit) = 0;
@@ -59,12 +62,18 @@ struct ReplayOutcome {
     std::map<std::size_t, assistant::RecipeStep> Fixed{};  // the recipe's own steps, as they should be now
 };
 
+// Whether it would pay to do `action` to the element at that step. Fails when nobody can tell.
+using PaymentReader = std::function<base::Result<bool>(std::size_t step, const std::string& action,
+                                                       const browser::Identity& element)>;
+
 // `steps` are the recipe's own with one run's values in them. Every failure is a stop.
 ReplayOutcome ReplayRecipe(base::Context& ctx, RecipeDriver& driver, const assistant::Recipe& recipe,
-                           const std::vector<assistant::RecipeStep>& steps, std::size_t from);
+                           const std::vector<assistant::RecipeStep>& steps, std::size_t from,
+                           const PaymentReader& pays);
 
 // The target, made to refuse what only the person may do to it: on whichever element it turns out to mean, and
-// however late that comes. Every press and fill of a recipe is aimed through this.
-browser::Target Guarded(browser::Target target, const std::string& action);
+// however late that comes. Every press and fill of a recipe is aimed through this. `pays` must outlive it.
+browser::Target Guarded(browser::Target target, const std::string& action, std::size_t step,
+                        const PaymentReader& pays);
 
 }  // namespace tools

@@ -18,7 +18,8 @@ class Replay : public testing::Test, RecipeDriver {
 protected:
     ReplayOutcome run(const std::vector<RecipeStep>& steps) {
         recipe.Steps = steps;
-        return ReplayRecipe(ctx, *this, recipe, recipe.Bind({{"what", "Big red round button"}}).value(), 0);
+        return ReplayRecipe(ctx, *this, recipe, recipe.Bind({{"what", "Big red round button"}}).value(), 0,
+                            [](auto, auto&, auto& element) { return element.Name == "Zamawiam"; });
     }
     void show(const std::string& target, const std::string& name, const std::string& kind = "") {
         elements[target] = {.State = "found", .Role = "button", .Name = name, .Kind = kind};
@@ -71,6 +72,7 @@ private:
     std::string State(base::Context&) override { return "state"; }
     bool PersonHolds() override { return held; }
     std::string Dialog() override { return dialog; }
+    void Note(base::Context&, const RecipeStep& own) override { recorded.push_back(own.Words()); }
     bool WasInVain(base::Context&) override { return leadsTo == "/here"; }
 };
 
@@ -90,6 +92,7 @@ TEST_F(Replay, StopsAndSaysWhy) {
     show(R"("Pay")", "Pay now");
     show(R"("Code")", "Code", "otp");
     show(R"("PIN")", "PIN");
+    show(R"("Order")", "Zamawiam");
     show(R"("Finish" in front)", "Place order");
     const auto pays = R"(button "Pay now" would pay or order: that press is the person's)";
     const struct {
@@ -109,6 +112,9 @@ TEST_F(Replay, StopsAndSaysWhy) {
          R"(after it the page should show "Bye", and does not)"},
         {{.Action = "click", .Name = "Pay"}, Refused, pays},
         {{.Action = "press", .Name = "Pay", .Text = "Enter"}, Refused, pays},
+        {{.Action = "click", .Name = "Order"},
+         Refused,
+         R"(button "Zamawiam" would pay or order: that press is the person's)"},
         {{.Action = "type", .Name = "Pay", .Text = "x"}, Refused, pays},
         {{.Action = "click", .Name = "Finish"},
          Refused,
@@ -135,6 +141,20 @@ TEST_F(Replay, StopsAndSaysWhy) {
     EXPECT_EQ(run({go}).Stop, Person);
     ctx.Cancel();
     EXPECT_EQ(run({go}).Reason, "cancelled");
+}
+
+TEST_F(Replay, StopsForASignInOnlyWhereItIsAskedFor) {
+    const RecipeStep signIn{
+        .Action = "decide", .Optional = true, .Ask = "sign in and hand back", .Deed = "sign in"};
+    auto onTwoPages = signIn;
+    onTwoPages.Name = "Email";
+    EXPECT_THAT(run({signIn, onTwoPages}).Ran, ElementsAre("1. skipped the sign-in (not asked for)",
+                                                           "2. skipped the sign-in (not asked for)"));
+    EXPECT_EQ(recorded.size(), 2);
+    show("input[type=password]", "Passwort");
+    EXPECT_EQ(run({signIn}).Reason, "sign in and hand back");
+    show(R"("Email")", "Email");
+    EXPECT_EQ(run({onTwoPages}).Stop, Refused);
 }
 
 TEST_F(Replay, FindsWhatHasChanged) {

@@ -55,8 +55,9 @@ std::string whatNext(const RecipeRun& run, const ReplayOutcome& outcome) {
             outcome.At < run.Steps.size() ? fmt::format("goes on with step {}", number) : "finishes the run");
     case ReplayStop::Refused:
         return fmt::format(
-            "Stopped at step {}: {}\n{}\nThat step is the person's: hand the page over with browser_ask_user.",
-            number, outcome.Reason, outcome.PageText);
+            "Stopped at step {}: {}\n{}\nThat step is the person's: hand the page over with browser_ask_user. "
+            "Once they hand it back, {} goes on behind it.",
+            number, outcome.Reason, outcome.PageText, resume);
     case ReplayStop::HandOver: {
         const auto& title = run.Steps[outcome.At].Title;
         return fmt::format(

@@ -1,5 +1,6 @@
 // One run of a recipe, which may take several calls, and what the model is told about it.
 #pragma once
+#include "assistant/tools/browser/recipes/making/meaning.h"
 #include "assistant/tools/browser/recipes/replay.h"
 
 namespace tools {
@@ -7,6 +8,7 @@ namespace tools {
 struct RecipeRun {
     assistant::Recipe Recipe;                  // as it was when the run began
     std::vector<assistant::RecipeStep> Steps;  // with this run's values
+    RecipeReading Reading;                     // of these
     std::size_t Next = 0;
     ReplayStop Stop = ReplayStop::End;
     bool Resumed = false;  // Next has been moved on from that stop

@@ -96,13 +96,16 @@ public:
         const auto name = TrimmedString(arguments, "name");
         const bool resumes = OptionalBool(arguments, "resume");
         const auto run =
-            TRY(resumes ? resume(name, SmallInt(arguments, "from")) : start(name, ParamValues(arguments)));
+            TRY(resumes ? resume(name, SmallInt(arguments, "from")) : start(ctx, name, ParamValues(arguments)));
+        const PaymentReader pays = [&](auto step, auto& action, auto& element) {
+            return run->Reading.Pays(ctx, Chat.Ask, step, action, element);
+        };
 
         LiveRecipeDriver driver(Chat);
         const auto began = base::Context::Clock::now();
         std::vector<std::string> pressed;
-        if (resumes) pressed = TRY(pressChoices(ctx, driver, *run, choiceTargets(arguments)));
-        const auto outcome = ReplayRecipe(ctx, driver, run->Recipe, run->Steps, run->Next);
+        if (resumes) pressed = TRY(pressChoices(ctx, driver, *run, choiceTargets(arguments), pays));
+        const auto outcome = ReplayRecipe(ctx, driver, run->Recipe, run->Steps, run->Next, pays);
         const auto took = std::chrono::duration_cast<browser::Duration>(base::Context::Clock::now() - began);
 
         run->Take(outcome);
@@ -114,14 +117,17 @@ public:
     }
 
 private:
-    base::Result<std::shared_ptr<RecipeRun>> start(const std::string& name, const RecipeParamValues& params) {
+    base::Result<std::shared_ptr<RecipeRun>> start(base::Context& ctx, const std::string& name,
+                                                   const RecipeParamValues& params) {
         if (name.empty()) return base::Error("give the recipe's name");
         const auto recipe = TRY(assistant::LoadRecipe(catalog.get(), name));
         std::map<std::string, std::string> values;
         for (const auto& param : params) values[param.Name] = param.Value;
         const auto steps = TRY(recipe.Bind(values), "recipe " + Quote(name));
+        const auto reading = TRY(RecipeReading::Of(ctx, Chat.Ask, steps),
+                                 "recipe " + Quote(name) + " was not run, and nothing was done");
 
-        const auto run = std::make_shared<RecipeRun>(RecipeRun{recipe, steps});
+        const auto run = std::make_shared<RecipeRun>(RecipeRun{recipe, steps, reading});
         memory.MarkSite(Chat.SessionID, recipe.Site);
         memory.SetRun(Chat.SessionID, run);
         return run;
@@ -168,11 +174,12 @@ private:
 
     static base::Result<std::vector<std::string>> pressChoices(base::Context& ctx, LiveRecipeDriver& driver,
                                                                const RecipeRun& run,
-                                                               const std::vector<browser::Target>& targets) {
-        const auto& decide = run.Recipe.Steps[run.Next > 0 ? run.Next - 1 : 0];
+                                                               const std::vector<browser::Target>& targets,
+                                                               const PaymentReader& pays) {
+        const auto at = run.Next > 0 ? run.Next - 1 : 0;
         std::vector<std::string> pressed;
         for (const auto& target : targets)
-            pressed.push_back(TRY(driver.Press(ctx, target, decide),
+            pressed.push_back(TRY(driver.Press(ctx, Guarded(target, "click", at, pays), run.Recipe.Steps[at]),
                                   fmt::format("your choice {} could not be pressed", target.Describe())));
         return pressed;
     }

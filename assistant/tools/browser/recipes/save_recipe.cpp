@@ -7,6 +7,7 @@
 #include "assistant/tools/args/arguments.h"
 #include "assistant/tools/browser/core/acting.h"
 #include "assistant/tools/browser/recipes/making/building.h"
+#include "assistant/tools/browser/recipes/making/meaning.h"
 #include "assistant/tools/browser/recipes/making/naming.h"
 #include "assistant/tools/browser/recipes/making/patterns.h"
 #include "assistant/tools/browser/recipes/recipes.h"
@@ -30,6 +31,12 @@ bool hasPaymentTitle(base::Context& ctx, const BrowserChat& chat) {
     const auto tab = chat.CurrentTab();
     base::Context brief(ctx, std::chrono::seconds(1));
     return tab && In(tab->Page().Title(brief), pattern::PaymentPage);
+}
+
+PathReader reader(base::Context& ctx, const BrowserChat& chat) {
+    return [&](const std::vector<RecordedStep>& path) -> base::Result<std::vector<StepMeaning>> {
+        return TRY(ReadPath(ctx, chat.Ask, path), "no recipe was saved");
+    };
 }
 
 std::string report(const BuiltRecipe& built, const assistant::SavedRecipe& saved) {
@@ -99,14 +106,14 @@ public:
                                      const Arguments& arguments) override {
         const auto title = TrimmedString(arguments, "title");
         if (title.empty()) return base::Error("give the recipe a title");
-        FollowTab(Chat);
-        const auto log = Chat.Log.All(Chat.SessionID);
+        const auto log = PathToHere(Chat);
         const bool endsAtPayment = arguments.contains("ends_at_payment")
                                        ? OptionalBool(arguments, "ends_at_payment")
                                        : hasPaymentAddress(ctx, Chat) || hasPaymentTitle(ctx, Chat);
         const auto name = TrimmedString(arguments, "name", RecipeNameFor(NewestSite(log), title));
-        const auto built = TRY(
-            BuildRecipe(log, {name, title, endsAtPayment, ParamValues(arguments), TRY(leftOut(arguments))}));
+        const auto built =
+            TRY(BuildRecipe(log, {name, title, endsAtPayment, ParamValues(arguments), TRY(leftOut(arguments))},
+                            reader(ctx, Chat)));
         const auto saved = TRY(assistant::SaveRecipe(built.Recipe));
         memory.MarkSite(Chat.SessionID, built.Recipe.Site);
         return ToolResult{.Content = report(built, saved)};
@@ -126,16 +133,22 @@ bool IsPaymentHandOver(base::Context& ctx, const BrowserChat& chat, std::string_
     return In(purpose, pattern::PaymentPage) || hasPaymentAddress(ctx, chat);
 }
 
-std::string KeepRecipeAtHandOver(const BrowserChat& chat, RecipeMemory& memory) {
+std::vector<RecordedStep> PathToHere(const BrowserChat& chat) {
     FollowTab(chat);
-    const auto log = chat.Log.All(chat.SessionID);
-    const auto site = NewestSite(log), label = SiteLabel(site);
+    return chat.Log.All(chat.SessionID);
+}
+
+std::string KeepRecipeAtHandOver(base::Context& ctx, const BrowserChat& chat, RecipeMemory& memory,
+                                 const std::vector<RecordedStep>& path) {
+    const auto site = NewestSite(path), label = SiteLabel(site);
     if (site.empty() || memory.SiteMarked(chat.SessionID, site)) return "";
 
-    const auto built =
-        BuildRecipe(log, {.Name = RecipeNameFor(site, label.empty() ? "booking " + site : "booking"),
-                          .Title = label.empty() ? "Booking" : label + " booking",
-                          .EndsAtPayment = true});
+    const auto built = BuildRecipe(path,
+                                   {.Name = RecipeNameFor(site, label.empty() ? "booking " + site : "booking"),
+                                    .Title = label.empty() ? "Booking" : label + " booking",
+                                    .EndsAtPayment = true},
+                                   reader(ctx, chat));
+    if (!built && built.error().Is(ErrPathNotRead)) return built.error().Text() + ".";
     const auto counts = [](const assistant::RecipeStep& step) {
         return step.Action != "open" && step.Action != "handover" && !step.Optional;
     };

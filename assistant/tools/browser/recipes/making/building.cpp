@@ -30,118 +30,117 @@ const re2::LazyRE2 closesCover{
     R"((?i)^\W*(close( banner| panel| dialog)?|no,? thanks|not now|maybe later|dismiss|skip for now|×|✕|x|)"
     R"(accept essential( only)?|reject non-essential|essential only|necessary only)\W*$)"};
 
-const re2::LazyRE2 accountField{R"((?i)\b(e-?mail|user|user ?name|login|phone|account)\b)"};
-// Who gets the goods, and where.
-const re2::LazyRE2 addressField{
-    R"((?i)^\W*name\W*$|\b((first|last|middle|full|given|family) ?name|surname|e-?mail|(tele)?phone|mobile|address|)"
-    R"(street|house|flat|apartment|floor|town|city|village|district|county|state|province|region|country|)"
-    R"(post ?code|postal|zip)\b)"};
-const re2::LazyRE2 payersField{R"((?i)billing|\bcard)"};
+bool presses(const RecordedStep& step) { return step.Action == "click" || step.Action == "press"; }
+bool types(const RecordedStep& step) { return step.Action == "type"; }
 
-// What was done since the message for which those values were given. The errands before it would be done again.
-entries errandOf(const entries& log, const RecipeParamValues& values) {
+RecordedStep opening(const std::string& address) {
+    return {.Action = "open", .Text = address, .After = address};
+}
+
+// What was done since the message for which those values were given, or else since the one for which the site
+// was opened last. The errands before it would be done again.
+entries errandOf(const entries& log, const std::string& site, RecipeParamValues values) {
     const auto holds = [&](auto first, const RecipeParamValue& value) {
         return std::any_of(first, log.end(), [&](const RecordedStep& step) {
             return ContainsFold(text::Join({step.Text, step.Choose, step.Name, step.Context}, "\n"),
                                 value.Value);
         });
     };
-    for (auto first = log.end(); !values.empty() && first != log.begin();) {
+    const auto opensSite = [&](const RecordedStep& step) {
+        return step.Action == "open" && RecipeSite(step.After) == site;
+    };
+    std::erase_if(values, [&](const auto& value) { return !holds(log.begin(), value); });
+    for (auto first = log.end(); first != log.begin();) {
         const auto asked = std::prev(first)->Asked;
         while (first != log.begin() && std::prev(first)->Asked == asked) first--;
-        if (std::ranges::all_of(values, [&](const auto& value) { return holds(first, value); }))
+        const auto isIn = [&](const auto& value) { return holds(first, value); };
+        if (values.empty() ? std::any_of(first, log.end(), opensSite) : std::ranges::all_of(values, isIn))
             return {first, log.end()};
     }
     return log;
 }
 
-// From where the path on that site began, with the opening of its first page.
-base::Result<entries> pathOn(const std::string& site, const entries& log) {
-    const auto opens = [&](const RecordedStep& step) {
-        return step.Action == "open" && RecipeSite(step.After) == site;
-    };
-    const auto touches = [&](const RecordedStep& step) {
-        return RecipeSite(step.Before) == site || RecipeSite(step.After) == site;
-    };
-    const auto opened = std::find_if(log.rbegin(), log.rend(), opens);
-    entries path(opened == log.rend() ? std::ranges::find_if(log, touches) : opened.base() - 1, log.end());
+// What was done on that site, behind the opening of its first page. One that was only looked at before is none.
+base::Result<entries> pathOn(const std::string& site, const entries& errand, notes& notes) {
+    entries path;
+    std::set<std::string> others;
+    bool away = true;
+    for (const auto& step : errand) {
+        const bool opens = step.Action == "open", wasAway = away;
+        const auto& place = opens || step.Before.empty() ? step.After : step.Before;
+        if (opens || away) away = RecipeSite(place) != site;
+        if (away && !opens) others.insert(RecipeSite(place));
+        if (away) continue;
+        if (opens && path.size() == 1) path.clear();
+        if (!opens && wasAway) path.push_back(opening(place));
+        path.push_back(step);
+    }
     if (path.empty()) return base::Error("nothing was done on " + site);
+    for (const auto& other : others) notes.push_back("left out what was done on " + other);
 
     // A page that came after the press had been noted shows only in the next entry.
     for (std::size_t i = 0; i + 1 < path.size(); i++) {
         auto& step = path[i];
         const auto& arrived = path[i + 1].Before;
-        if ((step.Action == "click" || step.Action == "press") && SameAddress(step.After, step.Before) &&
-            !arrived.empty() && !SameAddress(arrived, step.Before))
+        if (presses(step) && SameAddress(step.After, step.Before) && !arrived.empty() &&
+            !SameAddress(arrived, step.Before))
             step.After = arrived;
     }
-    if (const auto first = path.front(); first.Action != "open")
-        path.insert(path.begin(), {.Action = "open", .Text = first.Before, .After = first.Before});
     return path;
 }
 
-// Who is signed in already is not asked again: the recipe goes on from the page behind the one with the
-// password.
-void leaveOutSignIns(entries& path, notes& notes) {
-    const auto asks = [](const RecordedStep& step) { return step.Kind == "password"; };
-    const auto presses = [](const RecordedStep& step) {
-        return step.Action == "click" || step.Action == "press";
-    };
-    const auto opensSignIn = [](const RecordedStep& step) { return In(step.Name, pattern::SignInPress); };
-    // Many sign-ins ask for it first, in a form or on a page of its own.
-    const auto asksWho = [](const RecordedStep& step) {
-        return step.Action == "type" && In(step.Name, accountField);
-    };
-    std::size_t from = 0;
-    for (auto secret = path.begin();
-         (secret = std::find_if(path.begin() + from, path.end(), asks)) != path.end();) {
-        const auto page = secret->Before;
-        const auto isThere = [&](const RecordedStep& step) {
-            return step.Action != "open" && SameAddress(step.Before, page);
-        };
-        auto first = secret, next = secret;
-        while (next != path.end() && isThere(*next) && !(next > secret && presses(*std::prev(next)))) next++;
-        const auto behind = next == path.end() ? std::prev(next)->After : next->Before;
-        while (first != path.begin() && isThere(*std::prev(first))) first--;
-        // A page that only asks for it stands for nothing else. On another one, what was done before belongs to
-        // the errand, up to the press that opened the sign-in.
-        const bool isDialog = SameAddress(behind, page);
-        const auto behindLast = [&](const auto& is) {
-            return std::find_if(std::reverse_iterator(secret), std::reverse_iterator(first), is).base();
-        };
-        if (isDialog) first = behindLast(opensSignIn) != first ? behindLast(opensSignIn) : behindLast(presses);
-        // Who registers says more than that. But one field alone may be "Benutzername".
-        const auto isTyped = [&](const RecordedStep& step) { return step.Action == "type" && !asks(step); };
-        const auto asksMore = [&](const RecordedStep& step) { return isTyped(step) && !asksWho(step); };
-        if (std::count_if(first, next, isTyped) > 1 && std::any_of(first, next, asksMore)) {
-            from = secret - path.begin() + 1;
-            continue;
-        }
-        if (first - path.begin() > 2 && first[-3].Action != "type" && asksWho(first[-2]) &&
-            (first[-1].Action == "press" || IsNextPress(first[-1].Name) || opensSignIn(first[-1])))
-            first -= 2;
-        const auto entrance = first->Before;
-        notes.push_back(
-            "left out the sign-in: a run begins behind it, and stops where the person isn't signed in");
-        const auto leadsThere = [&](const RecordedStep& step) {
-            return opensSignIn(step) || (step.Action == "open" && !isDialog);
-        };
-        const bool goesOn = next != path.end();
-        while (goesOn && first != path.begin() && leadsThere(*std::prev(first))) first--;
-        const auto at = path.erase(first, next);
-        if (!goesOn) continue;
-        const bool isLed = at != path.begin() && SameAddress(std::prev(at)->After, entrance);
-        const auto pressed = std::find_if(at, path.end(), presses);
-        // Who is signed in gets there at once. What led only to the sign-in may have been pressed again behind
-        // it.
-        if (isLed && presses(*std::prev(at)) && pressed != path.end() && pressed->Name == std::prev(at)->Name &&
-            pressed->Context == std::prev(at)->Context && SameAddress(std::prev(at)->Before, behind))
-            path.erase(std::prev(at));
-        else if (isLed)
-            std::prev(at)->After = behind;
-        else
-            path.insert(at, {.Action = "open", .Text = behind, .After = behind});
+// For the person, where the page asks for a password or, on a page before that, who they are.
+RecipeStep signInStop(std::span<const RecordedStep> signIn) {
+    RecipeStep stop{.Action = "decide", .Optional = true, .Ask = "sign in and hand back", .Deed = "sign in"};
+    auto field = std::ranges::find_if(signIn, types);
+    while (field != signIn.end() && std::next(field) != signIn.end() && types(*std::next(field))) field++;
+    if (field != signIn.end() && field->Kind != "password") {
+        stop.Role = field->Role;
+        stop.Name = StableName(field->Name, {}, NameOf::Field);
     }
+    return stop;
+}
+
+// Each becomes one stop. Who is signed in passes it over, and has come to the page behind it at once.
+void foldSignIns(entries& path) {
+    const auto isPart = [](const RecordedStep& step) {
+        const bool signsIn = step.Means == StepMeaning::SignsIn || step.Kind == "password";
+        return signsIn && step.Action != "open" && !step.Template;
+    };
+    for (auto at = path.begin(); (at = std::find_if(at, path.end(), isPart)) != path.end(); at++) {
+        const auto next = std::find_if_not(at, path.end(), isPart);
+        const auto behind = next == path.end() ? std::prev(next)->After : next->Before;
+        const bool wasOpened = presses(*at);  // by a press of its own
+        const RecordedStep stop{.Action = "decide",
+                                .Before = behind,
+                                .After = behind,
+                                .Template = signInStop({at, next}),
+                                .Decision = true};
+        at = path.insert(path.erase(at, next), stop);
+
+        auto before = std::prev(at);
+        while (In(before->Name, pattern::DismissPress)) before--;
+        if (presses(*before) && !wasOpened) {
+            const auto again = std::next(at);
+            if (again != path.end() && again->Name == before->Name && again->Context == before->Context)
+                path.erase(again);
+            before->After = before->Before;  // where it leads is up to who is signed in
+        } else if (before->Action == "open" && !SameAddress(before->After, behind)) {
+            *before = opening(behind);
+        } else if (wasOpened && !SameAddress(before->After, behind)) {
+            at = std::next(path.insert(at, opening(behind)));
+        }
+    }
+}
+
+// Whether it orders for money. What came after that would be told as done, and nothing would be ordered.
+bool cutBehindOrder(entries& path, notes& notes) {
+    const auto order = std::ranges::find_if(
+        path, [](const RecordedStep& step) { return step.Means == StepMeaning::Pays && !types(step); });
+    if (order == path.end()) return false;
+    if (order + 1 != path.end()) notes.push_back("left out what was done after the order");
+    path.erase(order + 1, path.end());
+    return true;
 }
 
 // The page with the payment may ask first where the goods go to. Nothing after a press there is kept: it may
@@ -151,32 +150,40 @@ entries pathToPayment(const entries& path, notes& notes) {
         return In(PathOf(step.Before), pattern::PaymentPage);
     });
     entries kept(path.begin(), step);
-    std::vector<std::string> address;
-    for (; step != path.end() && step->Action == "type"; step++) {
-        if (!In(step->Name, addressField) || In(step->Name, payersField)) continue;
-        address.push_back(text::Quote(step->Name));
+    std::vector<std::string> details;
+    for (; step != path.end() && (types(*step) || step->Action == "decide"); step++) {
+        if (types(*step) && step->Means != StepMeaning::Details) continue;
+        if (types(*step)) details.push_back(text::Quote(step->Name));
         kept.push_back(*step);
     }
     if (kept.size() < path.size())
         notes.push_back("left out what was done on the payment page" +
-                        (address.empty() ? "" : ", but for " + text::Join(address, ", ")));
+                        (details.empty() ? "" : ", but for " + text::Join(details, ", ")));
     return kept;
+}
+
+bool pays(const RecordedStep& step) {
+    const bool presses = step.Action == "click" || step.Action == "check";
+    return step.Means == StepMeaning::Pays || (presses && In(step.Name, assistant::PayingPressPattern()));
+}
+
+bool takesSecret(const RecordedStep& step) {
+    const bool presses = step.Action == "click" || step.Action == "check";
+    return !step.Kind.empty() || (types(step) && pays(step)) ||
+           (!presses && In(step.Name, assistant::SecretFieldPattern()));
 }
 
 entries withoutThePersons(const entries& path, notes& notes) {
     entries kept;
     for (const auto& step : pathToPayment(path, notes)) {
-        if (step.Action == "answer") {
+        if (step.Action == "answer")
             notes.push_back(
                 fmt::format("the page asked {} and was answered {}: a run stops there for the answer",
                             text::Quote(step.Name), step.Text));
-            continue;
-        }
-        const bool presses = step.Action == "click" || step.Action == "check";
-        if (!step.Kind.empty() || (!presses && In(step.Name, assistant::SecretFieldPattern())))
+        else if (takesSecret(step))
             notes.push_back(fmt::format("left out a step on {} {} ({}): only the person enters that", step.Role,
                                         text::Quote(step.Name), step.Kind.empty() ? "secret" : step.Kind));
-        else if (presses && In(step.Name, assistant::PayingPressPattern()))
+        else if (pays(step))
             notes.push_back(
                 fmt::format("left out the press of {}: paying is the person's", text::Quote(step.Name)));
         else
@@ -200,7 +207,7 @@ RecipeParam declare(const RecipeParamValue& value) {
                       .Personal = value.Personal || IsPersonalParam(value.Name, value.Value)};
     if (LooksLikeDate(value.Value))
         param.Kind = "date";
-    else if (!param.Personal && !value.Unvetted)
+    else if (!param.Personal)
         param.Example = value.Value;
     else if (param.Personal && param.About.empty() && value.Value.size() >= 4 && text::IsDigits(value.Value))
         param.About = fmt::format("{} digits", value.Value.size());
@@ -213,13 +220,9 @@ void addSteps(const entries& folded, const RecipeParamValues& params, bool endsA
     for (const auto& entry : folded) {
         const bool deciding = !steps.empty() && steps.back().Action == "decide";
         if (const auto& known = entry.Template) {
-            if (!entry.Decision)
-                steps.push_back(*known);
-            else if (!deciding || steps.back().Ask != known->Ask)
-                steps.push_back({.Action = "decide",
-                                 .Expect = known->Expect,
-                                 .Ask = known->Ask,
-                                 .Options = known->Options});
+            // All that was done at one stop is that stop.
+            const bool isSame = deciding && steps.back().Words() == known->Words();
+            if (!entry.Decision || !isSame) steps.push_back(*known);
             continue;
         }
         auto step = TemplateStep(params, entry);
@@ -292,31 +295,30 @@ std::string NewestSite(const std::vector<RecordedStep>& log) {
     return "";
 }
 
-base::Result<BuiltRecipe> BuildRecipe(const std::vector<RecordedStep>& log, const RecipeRequest& request) {
+base::Result<BuiltRecipe> BuildRecipe(const std::vector<RecordedStep>& log, const RecipeRequest& request,
+                                      const PathReader& read) {
     if (log.empty()) return base::Error("this task has done nothing in the browser to record");
     BuiltRecipe built{{.Name = request.Name, .Title = request.Title, .Site = NewestSite(log), .Version = 0}};
     auto& [recipe, notes] = built;
     if (recipe.Site.empty()) return base::Error("the task's browser has no page to record");
 
-    const auto whole = errandOf(log, request.Params);
-    auto errand = TRY(pathOn(recipe.Site, whole));
-    for (std::size_t i = 0; i + 1 + errand.size() < whole.size(); i++)
-        if (whole[i].Action == "open")
-            notes.push_back("left out what was done at " + whole[i].After +
-                            ": a recipe begins at the page opened last");
-    leaveOutSignIns(errand, notes);
+    auto errand = TRY(pathOn(recipe.Site, errandOf(log, recipe.Site, request.Params), notes));
+    const auto meanings = TRY(read(errand));
+    for (std::size_t i = 0; i < errand.size(); i++) errand[i].Means = meanings[i];
+    const bool endsAtPayment = cutBehindOrder(errand, notes) || request.EndsAtPayment;
+    foldSignIns(errand);
     const auto path = withoutThePersons(errand, notes);
     const auto values = valuesOf(path, request.Params, notes);
     auto params = LongestFirst(values);
     const auto folded = MergeRecorded(path, params);
     // Those that were made of the fields are named after them, or stay as they were.
     if (const auto placed = PlaceShortValues(folded, params); !request.Params.empty()) TRY(placed);
-    addSteps(folded, params, request.EndsAtPayment, recipe);
+    addSteps(folded, params, endsAtPayment, recipe);
     while (!recipe.Steps.empty() && !recipe.Steps.back().Options.empty()) {
         recipe.Steps.pop_back();
         notes.push_back("the last choice was left out: a recipe ends with what it can do itself");
     }
-    if (request.EndsAtPayment)
+    if (endsAtPayment)
         recipe.Steps.push_back(
             {.Action = "handover",
              .Text = "Check the details, choose how to pay and pay; hand back when you are done.",

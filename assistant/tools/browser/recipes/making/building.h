@@ -1,5 +1,6 @@
 // From what a task did in the browser to a recipe. Touches neither the browser nor the disk.
 #pragma once
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -23,7 +24,11 @@ struct BuiltRecipe {
     std::vector<std::string> Notes;  // on what was left out
 };
 
-base::Result<BuiltRecipe> BuildRecipe(const std::vector<RecordedStep>& log, const RecipeRequest& request);
+// What each step of a path means, as ReadPath tells.
+using PathReader = std::function<base::Result<std::vector<StepMeaning>>(const std::vector<RecordedStep>&)>;
+
+base::Result<BuiltRecipe> BuildRecipe(const std::vector<RecordedStep>& log, const RecipeRequest& request,
+                                      const PathReader& read);
 
 // Of the newest address in the log. Empty when it has none.
 std::string NewestSite(const std::vector<RecordedStep>& log);

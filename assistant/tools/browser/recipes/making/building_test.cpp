@@ -30,14 +30,35 @@ RecordedStep leadingTo(const std::string& path, RecordedStep step) {
     return step;
 }
 
+RecordedStep as(StepMeaning meaning, RecordedStep step) {
+    step.Means = meaning;
+    return step;
+}
+RecordedStep signsIn(const RecordedStep& step) { return as(StepMeaning::SignsIn, step); }
+RecordedStep details(const std::string& name, const std::string& text) {
+    return as(StepMeaning::Details, type(name, text));
+}
+RecordedStep password() {
+    auto step = signsIn(type("Password", ""));
+    step.Kind = "password";
+    return step;
+}
+
+// The model's answer, as each case has it.
+base::Result<std::vector<StepMeaning>> read(const entries& path) {
+    std::vector<StepMeaning> meanings;
+    for (const auto& step : path) meanings.push_back(step.Means);
+    return meanings;
+}
+
 // After the site has been opened; each step begins where the one before has ended.
 BuiltRecipe build(entries log, const RecipeParamValues& params = {}, bool endsAtPayment = false) {
     log.insert(log.begin(), {.Action = "open", .Text = site, .After = site + "/"});
     for (std::size_t i = 1; i < log.size(); i++) {
-        log[i].Before = log[i - 1].After;
+        if (log[i].Action != "open") log[i].Before = log[i - 1].After;
         if (log[i].After.empty()) log[i].After = log[i].Before;
     }
-    auto built = BuildRecipe(log, {"air", "Air", endsAtPayment, params}).value();
+    auto built = BuildRecipe(log, {"air", "Air", endsAtPayment, params}, read).value();
     EXPECT_EQ(test::Failure(built.Recipe.Validate()), "");
     return built;
 }
@@ -48,7 +69,8 @@ std::string stepsOf(const BuiltRecipe& built) {
         auto bare = step;
         bare.Optional = false;
         bare.Expect.reset();
-        lines.push_back((step.Action == "decide" ? "Decide " + step.Options : bare.Words()) +
+        const auto asks = step.Options.empty() ? step.Ask : step.Options;
+        lines.push_back((step.Action == "decide" ? "Decide " + asks : bare.Words()) +
                         (step.Optional ? "?" : "") + (step.Expect ? " > " + step.Expect->URL : ""));
     }
     return text::Join(lines, "; ");
@@ -130,7 +152,7 @@ TEST(RecipeBuilding, GivesAShortValueToWhatIsNamedAfterItsParameter) {
 
     const auto unclear = BuildRecipe(
         {{.Action = "open", .Text = site, .After = site}, type("Erwachsene", "2"), type("Zimmer", "2")},
-        {"air", "Air", false, {{"guests", "2"}}});
+        {"air", "Air", false, {{"guests", "2"}}}, read);
     EXPECT_THAT(test::Failure(unclear),
                 testing::HasSubstr(R"(param guests: it stands at "Erwachsene", "Zimmer".)"));
 }
@@ -173,18 +195,19 @@ TEST(RecipeBuilding, LeavesOutWhatIsThePersons) {
 TEST(RecipeBuilding, KeepsTheAddressThatThePaymentPageAsksFor) {
     auto card = type("Card number", "");
     card.Kind = "card";
-    const auto built = build(
-        {leadingTo("/checkout", click("Go to checkout")), type("Full name", "Mira Rao"), type("Town", "Pune"),
-         type("Postcode", "41 10"), type("Billing address", "Lane 9"), type("Account number", "70012"), card,
-         type("Month", "12"), click("Confirm"), type("Street", "Lane 4")},
-        {{"name", "Mira Rao"}, {"town", "Pune"}, {"account", "70012"}, {"street", "Lane 4"}}, true);
+    const auto built =
+        build({leadingTo("/checkout", click("Go to checkout")), details("Full name", "Mira Rao"),
+               details("Ort", "Pune"), details("Postcode", "41 10"), type("Voucher", "Lane 9"),
+               as(StepMeaning::Pays, type("Account number", "70012")), card, type("Month", "12"),
+               click("Confirm"), details("Street", "Lane 4")},
+              {{"name", "Mira Rao"}, {"town", "Pune"}, {"account", "70012"}, {"street", "Lane 4"}}, true);
     EXPECT_EQ(stepsOf(built),
               R"(Press button "Go to checkout" > /checkout; )"
-              R"(Type {{name}} into input/text "Full name"; Type {{town}} into input/text "Town"; )"
+              R"(Type {{name}} into input/text "Full name"; Type {{town}} into input/text "Ort"; )"
               R"(Type {{postcode}} into input/text "Postcode"; Hand the page to you: Pay for your booking)");
     EXPECT_THAT(
         built.Notes,
-        ElementsAre("left out what was done on the payment page, but for \"Full name\", \"Town\", \"Postcode\"",
+        ElementsAre("left out what was done on the payment page, but for \"Full name\", \"Ort\", \"Postcode\"",
                     "params named after their fields: postcode",
                     "param account was used only in what was left out, so it is not part of the recipe",
                     "param street was used only in what was left out, so it is not part of the recipe"));
@@ -200,56 +223,42 @@ TEST(RecipeBuilding, FindsElementsByWhatStays) {
     EXPECT_EQ(built.Recipe.Steps[3].Near, "Doing");
 }
 
-TEST(RecipeBuilding, GoesOnBehindASignIn) {
-    auto password = type("Password", "");
-    password.Kind = "password";
-    const auto built = build({leadingTo("/login", click("Sign in", "link")), type("Benutzername", "ann"),
-                              password, leadingTo("/notes", click("Log in")), type("Title", "Rope"),
-                              click("Keep"), type("Title", "Paint"), click("Keep")},
-                             {{"title", "Rope"}, {"next", "Paint"}});
-    EXPECT_EQ(built.Recipe.Steps.front().Text, site + "/notes");
-    EXPECT_EQ(stepsOf(built), R"(Type {{title}} into input/text "Title"; Press button "Keep"; )"
-                              R"(Type {{next}} into input/text "Title"; Press button "Keep")");
-}
+TEST(RecipeBuilding, MakesOneStopOfASignIn) {
+    const auto to = type("To", "Goa"), seat = click("Window seat"), book = click("Book");
+    const auto email = signsIn(type("Email", "ann@a.test")), logIn = signsIn(click("Log in"));
+    const auto link = signsIn(click("Sign in", "link")), next = signsIn(click("Next"));
+    const std::string typed = R"(Type {{to}} into input/text "To"; )", stop = "Decide sign in and hand back?",
+                      then = R"(; Press button "Window seat")", booked = typed + R"(Press button "Book"; )";
+    const std::pair<entries, std::string> cases[] = {
+        // In a dialog, on a page of its own, and on two.
+        {{to, book, email, password(), logIn, seat}, booked + stop + then},
+        {{to, link, email, next, password(), logIn, book}, typed + stop + R"(; Press button "Book")"},
+        {{to, leadingTo("/login", book), email, password(), leadingTo("/seats", logIn), seat},
+         booked + stop + then},
+        {{to, leadingTo("/login", book), email, leadingTo("/login/2", next), password(),
+          leadingTo("/seats", logIn), seat},
+         booked + stop + then},
+        // Back where it was asked for, it is pressed again, which who is signed in need not do.
+        {{to, leadingTo("/login", book), password(), leadingTo("/", logIn), leadingTo("/seats", book), seat},
+         booked + stop + then},
+        // What the errand itself asks for stays, and so does who joins.
+        {{to, details("Email", "ann@a.test"), leadingTo("/login", click("Next")), password(),
+          leadingTo("/seats", logIn), seat},
+         typed + R"(Type {{email}} into input/text "Email"; Press button "Next"; )" + stop + then},
+        {{details("First name", "Ann"), details("Mobile number", "5550100"), password(), click("Continue")},
+         R"(Type {{first_name}} into input/text "First name"; Type {{mobile_number}} into input/text "Mobile number"; )" +
+             stop + R"(; Press button "Continue")"},
+        {{details("First name", "Ann"), password(), leadingTo("/joined", signsIn(click("Join")))},
+         R"(Type {{first_name}} into input/text "First name"; )" + stop},
+    };
+    for (const auto& [log, steps] : cases) EXPECT_EQ(stepsOf(build(log, {{"to", "Goa"}})), steps);
 
-TEST(RecipeBuilding, KeepsWhatCameBeforeASignIn) {
-    auto password = type("Password", "");
-    password.Kind = "password";
-    const std::string all = R"(Type {{to}} into input/text "To"; Press button "Book"; )";
-    // In a dialog, and on a page of its own.
-    EXPECT_EQ(stepsOf(build({type("To", "Goa"), click("Book"), type("Email", "ann@a.test"), password,
-                             click("Log in"), click("Window seat")},
-                            {{"to", "Goa"}})),
-              all + R"(Press button "Window seat")");
-    EXPECT_EQ(stepsOf(build({type("To", "Goa"), leadingTo("/login", click("Book")), type("Email", "ann@a.test"),
-                             password, leadingTo("/seats", click("Log in")), click("Window seat")},
-                            {{"to", "Goa"}})),
-              R"(Type {{to}} into input/text "To"; Press button "Book" > /seats; Press button "Window seat")");
-    // Back where it was asked for, it is pressed again. A dialog may ask for the name first.
-    EXPECT_EQ(stepsOf(build({type("To", "Goa"), leadingTo("/login", click("Book")), password,
-                             leadingTo("/", click("Log in")), leadingTo("/seats", click("Book"))},
-                            {{"to", "Goa"}})),
-              R"(Type {{to}} into input/text "To"; Press button "Book")");
-    EXPECT_EQ(stepsOf(build({type("To", "Goa"), click("Sign in"), type("Email", "ann@a.test"), click("Next"),
-                             password, click("Log in"), click("Book")},
-                            {{"to", "Goa"}})),
-              R"(Type {{to}} into input/text "To"; Press button "Book")");
-    EXPECT_EQ(stepsOf(build({type("To", "Goa"), click("Book"), type("Email", "ann@a.test"), click("Next"),
-                             password, click("Log in"), click("Window seat")},
-                            {{"to", "Goa"}})),
-              all + R"(Press button "Window seat")");
-    // So may a page of its own.
-    EXPECT_EQ(stepsOf(build({type("To", "Goa"), leadingTo("/login", click("Book")), type("Email", "ann@a.test"),
-                             leadingTo("/login/2", click("Next")), password,
-                             leadingTo("/seats", click("Log in")), click("Window seat")},
-                            {{"to", "Goa"}})),
-              R"(Type {{to}} into input/text "To"; Press button "Book" > /seats; Press button "Window seat")");
-    // What the errand itself asks for stays.
-    EXPECT_EQ(stepsOf(build({type("To", "Goa"), type("Email", "ann@a.test"), leadingTo("/login", click("Next")),
-                             password, leadingTo("/seats", click("Log in")), click("Window seat")},
-                            {{"to", "Goa"}})),
-              R"(Type {{to}} into input/text "To"; Type {{email}} into input/text "Email"; )"
-              R"(Press button "Next" > /seats; Press button "Window seat")");
+    // Who is signed in is not led to the page behind it.
+    const auto built = build({leadingTo("/login", link), signsIn(type("Benutzername", "ann")), password(),
+                              leadingTo("/notes", logIn), type("Title", "Rope"), click("Keep")},
+                             {{"title", "Rope"}});
+    EXPECT_EQ(built.Recipe.Steps.front().Text, site + "/notes");
+    EXPECT_EQ(stepsOf(built), stop + R"(; Type {{title}} into input/text "Title"; Press button "Keep")");
 }
 
 TEST(RecipeBuilding, NamesParamsAfterTheirFields) {
@@ -260,16 +269,18 @@ TEST(RecipeBuilding, NamesParamsAfterTheirFields) {
                type("Travel day", "2026-12-09", "input_7"), gender, click("Mr", "radio"),
                clickOneOf(3, "Book", "Saver ₹900"), click("Cabin"), click("Economy, 2 left", "option"),
                type("Your phone (with code)", "9876543210"), type("Date of birth", "1/2/1990")});
-    EXPECT_EQ(built.Recipe.ParamsLine(),
-              "to, date (YYYY-MM-DD), date_2 (YYYY-MM-DD), gender, title, book_option (default Saver), "
-              "cabin (e.g. Economy), mobile (10 digits), date_3");
+    EXPECT_EQ(
+        built.Recipe.ParamsLine(),
+        "to (e.g. Delhi), date (YYYY-MM-DD), date_2 (YYYY-MM-DD), gender, title, book_option (default Saver), "
+        "cabin (e.g. Economy), mobile (10 digits), date_3");
 }
 
 TEST(RecipeBuilding, WritesNoneOfThePersonsDetails) {
     auto street = type("Address", "12 Hig");
     street.Choose = "12 Highgate Row";
     const auto built = build({type("Name", "Mira Rao"), type("Middle name", "Q"), type("邮件", "m@rao.example"),
-                              type("Surname", "Raoul", "f_x"), street, type("Adults", "2"), type("Rooms", "2")},
+                              as(StepMeaning::Details, type("Surname", "Raoul", "f_x")), street,
+                              type("Adults", "2"), type("Rooms", "2")},
                              {{"first_name", "Mira"}, {"adults", "2"}});
     EXPECT_EQ(built.Recipe.ParamsLine(), "adults (e.g. 2), name, middle_name, email, f_x, address");
     EXPECT_EQ(built.Recipe.Steps.back().Text, "2");
@@ -281,7 +292,7 @@ TEST(RecipeBuilding, WritesNoneWhereTheyAreHardToSee) {
     const auto mira = type("Full name", "Mira Rao");
     const std::pair<entries, RecipeParamValues> cases[] = {
         {{click("Enter details"), mira}, {}},
-        {{type("To", "Mira Rao"), type("Text", "Hello")}, {}},
+        {{details("To", "Mira Rao"), type("Text", "Hello")}, {}},
         {{click("Enter details"), mira}, {{"to", "Goa"}}},
         {{type("Search", "Mira Rao"), mira}, {}},
         {{mira}, {{"who", "Mira Rao"}}},
@@ -294,8 +305,31 @@ TEST(RecipeBuilding, WritesNoneWhereTheyAreHardToSee) {
                     testing::Not(testing::ContainsRegex("Mira|Rao|Female")));
 }
 
+TEST(RecipeBuilding, KeepsNoPressThatOrdersForMoney) {
+    const auto order = as(StepMeaning::Pays, click("Zahlungspflichtig bestellen"));
+    const auto built = build({click("Vase", "link"), click("In den Warenkorb"), leadingTo("/danke", order),
+                              click("Bestellung ansehen")});
+    EXPECT_EQ(stepsOf(built), R"(Press link "Vase"; Press button "In den Warenkorb"; )"
+                              "Hand the page to you: Pay for your booking");
+    EXPECT_THAT(built.Notes,
+                ElementsAre("left out what was done after the order",
+                            R"(left out the press of "Zahlungspflichtig bestellen": paying is the person's)"));
+}
+
+TEST(RecipeBuilding, TakesAnAddressOpenedLaterForAStep) {
+    const auto open = [](const std::string& address) {
+        return RecordedStep{.Action = "open", .Text = address, .After = address};
+    };
+    const auto add = click("Add");
+    EXPECT_EQ(
+        stepsOf(build({open(site + "/look"), open(site + "/vase"), add, open("https://maps.example/"),
+                       click("Zoom"), open(site + "/lamp"), add, open(site + "/cart"), click("Checkout")})),
+        R"(Press button "Add"; Open https://www.air.example/lamp; Press button "Add"; )"
+        R"(Open https://www.air.example/cart; Press button "Checkout")");
+}
+
 TEST(RecipeBuilding, BeginsWhereThePathOnTheSiteBegan) {
-    const auto recipeOf = [](const entries& log) { return BuildRecipe(log, {"air", "Air"}); };
+    const auto recipeOf = [](const entries& log) { return BuildRecipe(log, {"air", "Air"}, read); };
     EXPECT_EQ(test::Failure(recipeOf({})), "this task has done nothing in the browser to record");
     EXPECT_EQ(test::Failure(recipeOf({click("Go")})), "the task's browser has no page to record");
 
@@ -324,7 +358,7 @@ TEST(RecipeBuilding, HoldsNoEarlierErrandOfTheChat) {
     auto log = drafts;
     for (auto& step : log) step.Before = step.After = site + "/";
     const auto without = [&](std::vector<int> numbers) {
-        return BuildRecipe(log, {"air", "Air", false, {{"title", "Order paint"}}, std::move(numbers)});
+        return BuildRecipe(log, {"air", "Air", false, {{"title", "Order paint"}}, std::move(numbers)}, read);
     };
     EXPECT_EQ(without({2, 4})->Recipe.Steps.size(), 2);
     EXPECT_EQ(test::Failure(without({5})), "step 5 can't be left out: give numbers from 2 to 4");

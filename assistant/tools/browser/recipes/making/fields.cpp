@@ -17,11 +17,7 @@ using pattern::In;
 const re2::LazyRE2 personalName{
     R"((?i)(^|_)(first|last|middle|full|given|family|sur)?_?name$|)"
     R"(^(first|last|middle|given|family|surname)(_|$)|gender|sex|title|salutation|mobile|phone|email|mail|)"
-    R"(birth|dob|age$|passport|address|pin_?code|zip|nationality|traveller|passenger|guest|contact|)"
-    R"(street|user|login|nick|message|comment|remark)"};
-// Not "from" and "to", which may be those of a message.
-const re2::LazyRE2 placeName{
-    R"((^|_)(via|where|origin|destination|place|location|city|town|region|country|airport|station)(_|$))"};
+    R"(birth|dob|age$|passport|address|pin_?code|zip|nationality|traveller|passenger|guest|contact)"};
 const re2::LazyRE2 usableFieldName{"^[A-Za-z][A-Za-z_-]{1,23}$"};
 const re2::LazyRE2 camelHump{"([a-z])([A-Z])"};
 const re2::LazyRE2 labelWord{"([a-z0-9]+)"};
@@ -109,14 +105,10 @@ const RecipeParamValue* ParamFor(const RecordedStep& field, std::string_view val
     return IsShort(value) ? nullptr : ParamEqualTo(value, params);
 }
 
-// The field's own name may say nothing where its label does. On the payment's page all is the person's.
 bool IsPersonalField(const RecordedStep& field) {
-    return text::IsOneOf(field.Role, proseRoles) || In(PathOf(field.Before), pattern::PaymentPage) ||
-           IsPersonalParam(ParamNameFor(field.Field, field.Name), field.Text) ||
-           In(ParamNameFor("", field.Name), personalName);
+    return field.Means == StepMeaning::Details || text::IsOneOf(field.Role, proseRoles) ||
+           IsPersonalParam(ParamNameFor(field.Field, field.Name), field.Text);
 }
-
-bool NamesPlace(std::string_view paramName) { return In(paramName, placeName); }
 
 bool IsPersonalParam(std::string_view name, const std::string& value) {
     if (In(name, personalName)) return true;

@@ -27,7 +27,6 @@ bool IsTwins(const RecipeParamValue& param, const RecordedStep& field);
 const RecipeParamValue* ParamFor(const RecordedStep& field, std::string_view value,
                                  const RecipeParamValues& params);
 bool IsPersonalField(const RecordedStep& field);
-bool NamesPlace(std::string_view paramName);
 bool IsPersonalParam(std::string_view name, const std::string& value);
 
 }  // namespace tools

@@ -105,13 +105,10 @@ RecipeParamValues InferParams(const std::vector<RecordedStep>& log) {
         };
         if (value.empty() || found.Name.empty() || std::ranges::any_of(params, hasValue)) continue;
         // The standard name may hide whose it is: "date" of "date_of_birth".
-        const bool typed = step.Action == "type";
-        const bool listed = !step.Choose.empty() || step.Role.starts_with("select");
         params.push_back({.Name = freeName(StandardName(found.Name), params),
                           .Value = value,
-                          .Personal = typed && IsPersonalField(step),
-                          .Twin = TwinOf(step),
-                          .Unvetted = typed && !listed && !NamesPlace(found.Name)});
+                          .Personal = step.Action == "type" && IsPersonalField(step),
+                          .Twin = TwinOf(step)});
     }
     return params;
 }

@@ -21,7 +21,6 @@ inline const re2::LazyRE2 DismissPress{
     R"(reject( all| non-essential)?|decline|allow( all)?|got it|ok(ay)?|close( banner| panel| dialog)?|)"
     R"(no,? thanks|not now|maybe later|dismiss|skip for now|continue without( accepting)?|×|✕|x)\W*$|cookie)"};
 
-inline const re2::LazyRE2 SignInPress{R"((?i)^\W*(sign|log) ?in\b)"};
 // What ends a piece of work, and opens no field for the next.
 inline const re2::LazyRE2 FinishingPress{
     R"((?i)^\W*(save|keep|send|post|submit|publish|create|update|delete|remove|done|finish|apply)\b)"};

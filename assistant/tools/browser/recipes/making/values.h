@@ -12,9 +12,8 @@ struct RecipeParamValue {
     std::string Name, Value;
     bool Personal = false;
     std::string About{};
-    std::string Place{};    // of a short value: as PlaceOf gives it, where the name doesn't tell
-    int Twin = 0;           // which of several fields of one name it is for; 0: any
-    bool Unvetted = false;  // typed freely under a name that nobody gave: it may be private, and is no example
+    std::string Place{};  // of a short value: as PlaceOf gives it, where the name doesn't tell
+    int Twin = 0;         // which of several fields of one name it is for; 0: any
 
     std::string Placeholder() const { return "{{" + Name + "}}"; }
 };

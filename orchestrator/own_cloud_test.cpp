@@ -191,6 +191,13 @@ TEST(OwnCloud, GetsEachRequestInTheFormThatItTakes) {
                                           R"("tools":[{{"type":"function","function":{{"name":"now",)"
                                           R"("description":"{:é<1024}!"}}}}]}})",
                                           "Tells");
+    constexpr auto withOddTool =
+        R"({"model":"m","messages":[{"role":"user","content":"hi"}],"tools":[{"type":"function","function":{)"
+        R"("name":"dive","description":"Dives.","parameters":{"type":"object","required":["depth","depth","gone"],)"
+        R"("$defs":{"place":{"type":"object","properties":{"name":{"type":["string","null"],"pattern":"["}}}},)"
+        R"("properties":{"depth":{"type":"int","exclusiveMinimum":true},"gas":{"enum":["air","nitrox"]},)"
+        R"("places":{"type":"array","items":{"$ref":"#/$defs/place"}},)"
+        R"("with whom":{"type":"string","description":"A name."}}}}}]})";
     constexpr auto withPicture =
         R"({"model":"m","messages":[{"role":"user","content":"see","images":["R0lGODlh"]},)"
         R"({"role":"assistant","content":" ","tool_calls":[{"id":"1","function":{}}]},)"
@@ -242,6 +249,13 @@ TEST(OwnCloud, GetsEachRequestInTheFormThatItTakes) {
          R"({"error":{"message":"Invalid 'tools[0].function.description': string too long. Expected a string with )"
          R"(maximum length 1024, but got a string with length 1025 instead."}})",
          R"(é!"},{"role":"user")", withLongTool.c_str()},
+        {"plain tools", 400, R"("exclusiveMinimum":true)",
+         R"({"error":{"message":"tools.0.custom.input_schema: JSON schema is invalid"}})",
+         R"("description":"Dives. It also takes \"with whom\". A name.","parameters":{"type":"object",)"
+         R"("required":["depth"],"properties":{"depth":{"type":"integer"},)"
+         R"("gas":{"type":"string","description":"One of: [\"air\",\"nitrox\"]"},"places":{"type":"array",)"
+         R"("items":{"type":"object","properties":{"name":{"type":"string"}}}}}}}}]})",
+         withOddTool},
         {"blind", 400, "image_url",
          R"({"error":{"message":"Failed to deserialize the JSON body into the target type: messages[1]: unknown )"
          R"(variant `image_url`, expected `text` at line 1 column 9"}})",

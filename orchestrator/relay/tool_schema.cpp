@@ -139,7 +139,8 @@ std::string plainType(const ToolProperty& schema) {
         {"double", "number"}, {"bool", "boolean"},  {"list", "array"},      {"dict", "object"}};
     for (const auto& name : schema.Type.Names)
         if (const auto found = known.find(name); found != known.end()) return std::string(found->second);
-    return schema.Properties.Len() > 0 ? "object" : "";
+    const bool isWord = !schema.Enum.empty() && std::ranges::all_of(schema.Enum, &json::Value::is_string);
+    return schema.Properties.Len() > 0 ? "object" : isWord ? "string" : "";
 }
 
 std::vector<ToolProperty> choicesOf(const ToolProperty& schema) {
@@ -185,7 +186,9 @@ ToolProperty plain(const ToolProperty& schema, const ToolPropertiesMap& definiti
 
     auto out = described({});
     if (!type.empty()) out.Type = type;
-    if (!schema.Enum.empty()) out.Description += " One of: " + json::Write(schema.Enum);
+    if (!schema.Enum.empty())
+        out.Description +=
+            fmt::format("{}One of: {}", out.Description.empty() ? "" : " ", json::Write(schema.Enum));
     if (type == "object") describePlainly(out, schema, out.Description, definitions, depth);
     if (type == "array") {
         const auto items = json::Read<ToolProperty>(schema.Items.Text);

@@ -30,6 +30,7 @@ const struct refusal {
     {aTool, 400, R"({"error":{"message":"The input of measure is not valid JSON Schema"}})"},
     {aTool, 422, R"({"message":"Bad Request"})"},
     {aToolName, 400, R"({"error":{"message":"Invalid 'messages[2].tool_calls[0].function.name'"}})"},
+    {R"("name":"")", 400, R"({"error":{"message":"empty string"}})"},
     {aFile, 400, R"({"error":{"message":"Content Exists Risk","type":"invalid_request_error"}})"},
     {aFile, 400,
      R"({"error":{"message":"Provider returned error","metadata":{"raw":"{\"message\":\"E1301\"}"}}})"},
@@ -108,6 +109,7 @@ private:
                 if (said.contains(name))
                     writer.Write(test::CallEvent(calls++, name, "read", R"({"path":")" + name + R"("})"));
             writer.Write(test::CallEvent(calls, "odd", "multi_tool_use.parallel", "{}"));
+            writer.Write(test::CallEvent(calls + 1, "nameless", "", "{}"));
             writer.Write(test::FinishEvent("tool_calls"));
         }
         writer.Write(test::DoneEvent);

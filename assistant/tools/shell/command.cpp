@@ -14,8 +14,9 @@
 #include "config/child_environment.h"
 #include "config/environment.h"
 
-namespace tools {
+extern char** environ;
 
+namespace tools {
 namespace {
 
 // With "./node_modules/.bin" on the search path, `ls` may be the folder's own. An empty entry is the folder

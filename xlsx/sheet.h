@@ -68,7 +68,7 @@ struct Table {
     int HeaderRows = 1, TotalRows = 0;
     std::vector<std::string> Columns;
     std::string Part{};      // its name in the package
-    bool HasShrunk = false;  // since the file was read
+    bool IsResized = false;  // since the file was read
 };
 
 // Only applications make its numbers, from a copy of the cells that it sums up.

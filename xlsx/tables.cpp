@@ -194,7 +194,7 @@ base::Result<int> Workbook::growTable(Sheet& sheet, Table& table) {
             TRY(continueRow(sheet, rows, row, isCalculated));
     }
     table.Area.Bottom = rows.Bottom + table.TotalRows;
-    table.HasShrunk = table.HasShrunk || rows.Bottom < before.Bottom;
+    table.IsResized = table.IsResized || rows != before;
     const bool isWritten =
         sheet.Edited.lower_bound({totals, rows.Left}) != sheet.Edited.upper_bound({totals, rows.Right});
     if (rows != before || (hasTotals && isWritten))

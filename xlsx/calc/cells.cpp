@@ -73,9 +73,9 @@ Cells::Cells(const Workbook& book, Recalculate what) {
     changed.resize(sheets.size());
     for (int sheet = 0; HasResults && sheet < std::ssize(book.Sheets); sheet++) {
         for (const auto& [at, was] : book.Sheets[sheet].Edited) NoteChange({sheet, at});
-        // Who adds it up no longer reads the rows that it has lost.
+        // Who names it reads other rows now, even where no cell of them was set.
         for (const auto& table : book.Sheets[sheet].Tables)
-            for (int column = table.Area.Left; table.HasShrunk && column <= table.Area.Right; column++)
+            for (int column = table.Area.Left; table.IsResized && column <= table.Area.Right; column++)
                 NoteChange({sheet, {table.Area.Top + table.HeaderRows, column}});
     }
 }

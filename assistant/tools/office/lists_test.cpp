@@ -66,11 +66,14 @@ const list costs{R"~([{"name":"Costs","rows":[["Date","Item","Net","Gross"],["20
 const list costsAndNote{R"~({"name":"Costs","rows":[["Date","Item","Net"],["2026-03-01","Paint",40],
     ["2026-03-02","Brush",60],["Total","","=SUM(C2:C3)"],["Prices exclude VAT."]]})~",
                         "Costs", "A1:C4", true};
-const list invoices{R"~({"name":"S","rows":[["No.","Customer","Amount","Paid on","","Open","All"],
-    [1,"Weber",100,"2026-03-01","","=SUMIFS(Invoices[Amount],Invoices[Paid on],\"\")","=SUM(Invoices[Amount])"],
+const list invoices{R"~({"name":"S","rows":[["No.","Customer","Amount","Paid on","","Open","All","Count"],
+    [1,"Weber",100,"2026-03-01","","=SUMIFS(Invoices[Amount],Invoices[Paid on],\"\")","=SUM(Invoices[Amount])",
+     "=ROWS(Invoices[Paid on])"],
     [2,"Ahmed",200,"2026-03-05"],[3,"Li",50,"2026-03-09"]]})~",
                     "Invoices", "A1:D4"};
 const list members{R"~({"name":"S","rows":[["Name","Fee","","=SUM(B2:B4)"],["a",10],["b",20],["Tax",7]]})~"};
+const list balance{R"~({"name":"S","rows":[["What","In","Out","","=SUM(C2:C4)"],["start",100],["rent","",60],
+    ["pay",500]]})~"};
 const list exported{R"~({"name":"S","rows":[["Art.","Sum"],["'7.5",300],["'7.5","'125.50"],["c",80]]})~"};
 
 TEST(Lists, AddUpAfterEachErrand) {
@@ -118,7 +121,7 @@ TEST(Lists, AddUpAfterEachErrand) {
         {"an amount that happens to equal the sum",
          invoices,
          R"~("start":"A5","rows":[[4,"Novak",350]])~",
-         {"| 350 | 700 |", "Now part of the table Invoices"}},
+         {"| 350 | 700 | 4 |", "Now part of the table Invoices"}},
         {"a typed total",
          invoices,
          R"~("start":"A5","rows":[["","Total",350],[4,"Novak",450]])~",
@@ -140,6 +143,10 @@ TEST(Lists, AddUpAfterEachErrand) {
          members,
          R"~("start":"A5","rows":[["c",5]])~",
          {"leave them out: S!D1 =SUM(B2:B4). Extend"}},
+        {"an expense below an income",
+         balance,
+         R"~("start":"A5","rows":[["food","",40]])~",
+         {"| 60 |", "leave them out: S!E1 =SUM(C2:C4). Extend"}},
         {"another tax rate",
          members,
          R"~("cells":{"B4":19,"D1":"=SUM(B2:B3)"})~",

@@ -125,16 +125,18 @@ std::string endAbove(const Effects& effects, const std::vector<total>& totals) {
     const auto& book = effects.Book;
     const auto isLeftOut = [&](const total& total, Position at) {
         const auto& sheet = book.Sheets[total.Cells.Sheet];
-        const Position above{at.Row - 1, at.Column};
-        const auto last = sheet.Find(above), was = sheet.FindOld(above);
+        if (!sheet.Edited.contains(at)) return false;
+        auto above = at;
+        const xlsx::Cell* last = nullptr;
+        while ((!last || last->IsEmpty()) && --above.Row >= total.Cells.Area.Top) last = sheet.Find(above);
+        const auto was = sheet.FindOld(above);
         const auto goesOn = [&](const xlsx::Cell* cell) {
             if (!cell || cell->IsEmpty() || !last || last->IsEmpty()) return false;
             if (cell->Formula) return last->Formula && last->Formula->TextAt(at) == cell->Formula->TextAt(at);
             return cell->Stored.Type() == last->Stored.Type();
         };
         // A tax rate was there before. What is new as a whole has the totals that it is meant to have.
-        return sheet.Edited.contains(at) && goesOn(sheet.Find(at)) && !goesOn(sheet.FindOld(at)) && was &&
-               !was->IsEmpty();
+        return goesOn(sheet.Find(at)) && !goesOn(sheet.FindOld(at)) && was && !was->IsEmpty();
     };
     std::set<Place> found;
     for (const auto& total : totals) {

@@ -33,7 +33,7 @@ const re2::LazyRE2 unsafeInFileName{"[^A-Za-z0-9._-]+"};
 
 constexpr std::size_t mostOfPage = 20'000;  // characters that the model is shown
 const re2::LazyRE2 answerForm{R"((?is)END:\s*(\w+)\s+PAID:\s*([^\n]+?)\s*\n\s*SAYS:\s*(.*))"};
-const re2::LazyRE2 somethingPaid{R"((?i)^yes|[^\PN0])"};  // not "no", "none" or "$0"
+const re2::LazyRE2 nothingPaid{R"((?i)^(?:no(?:ne|thing)?\b|[\PN0]*$))"};  // "no", "$0", but not "NOK 500"
 const re2::LazyRE2 betweenWords{R"([^\pL\pM\pN]+)"};
 
 // The matches of a pattern from left to right, each with its first two groups.
@@ -92,8 +92,9 @@ void judgeEnd(base::Context& ctx, const assistant::AskModel& ask, std::string_vi
     if (end == ends.end() || (end->second != Unknown && !standsOn(page, said))) return;
     booking.Status = end->second;
     booking.Said = text::Abridge(text::TrimAny(text::OneLine(said), "\""), 220);
-    booking.Paid = pattern::In(paid, somethingPaid);
-    if (booking.Paid && !text::Lower(paid).starts_with("yes") && standsOn(page, paid)) booking.Amount = paid;
+    const bool isYes = text::Lower(paid).starts_with("yes");
+    booking.Paid = isYes || !pattern::In(paid, nothingPaid);
+    if (booking.Paid && !isYes && standsOn(page, paid)) booking.Amount = paid;
 }
 
 std::string sentenceOf(const std::vector<std::string>& parts) {
@@ -162,19 +163,16 @@ std::string BookingDetails::NextStep() const {
     case BookingStatus::Unpaid:
         return fmt::format(
             "Next: the person has not paid {}yet. Hand the payment page back to them (browser_ask_user) if "
-            "they "
-            "still want to book.",
+            "they still want to book.",
             Paid ? "all of it " : "");
     case BookingStatus::Pending:
         return fmt::format(
             "Next: it has not been confirmed yet. Tell the person to wait for the confirmation email or SMS, "
-            "or "
-            "check the booking later on the site's \"My trips\" / \"Manage booking\" page with the PNR{}.",
+            "or check the booking later on the site's \"My trips\" / \"Manage booking\" page with the PNR{}.",
             Paid ? "; do not pay again meanwhile" : "");
     case BookingStatus::Unjudged:
         return "Next: tell the person what the page says about the booking, in its own words; say neither that "
-               "it "
-               "is booked nor that it isn't where the page doesn't.";
+               "it is booked nor that it isn't where the page doesn't.";
     case BookingStatus::Unknown:
         break;
     }

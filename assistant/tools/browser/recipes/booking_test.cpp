@@ -32,6 +32,7 @@ TEST(Booking, EndsAsTheModelReadsIt) {
         {std::string("end: Confirmed \n\nPAID: $640\n") + yes, Confirmed, true, "$640"},
         {std::string("**END:** CONFIRMED\n**PAID:** yes\n") + yes, Confirmed, true},
         {std::string("END: CONFIRMED\nPAID: $64\n") + yes, Confirmed, true},
+        {std::string("END: REQUESTED\nPAID: No, $640 is only held\n") + yes, Pending},
         {"END: UNPAID\nPAID: no\nSAYS: Thanks for your request! Your host", Unpaid},
         {"END: FAILED\nPAID: no\nSAYS: Total $640", Failed},
         {"END: UNSAID\nPAID: none\nSAYS:", Unknown},

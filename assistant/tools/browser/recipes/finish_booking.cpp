@@ -26,24 +26,27 @@ const re2::LazyRE2 ticketLink{
 
 struct reading {
     std::string Text;
-    BookingDetails Booking;
+    BookingDetails Booking{.Status = BookingStatus::Unknown};
 };
 
 // A payment often leads through pages that only say "one moment". The model is asked when one has come to rest.
 base::Result<reading> readOutcome(base::Context& ctx, const assistant::AskModel& ask, browser::Page& page) {
     using clock = base::Context::Clock;
     page.AwaitContent(ctx, SettleBudget);
-    const auto deadline = clock::now() + timeForOutcome;
-    for (std::string last, judged;;) {
-        reading now{.Text = TRY(page.Text(ctx, "", 0))};
-        auto words = now.Text;
+    auto deadline = clock::now() + timeForOutcome;
+    reading judged;
+    for (std::string last, known;;) {
+        const auto text = TRY(page.Text(ctx, "", 0));
+        auto words = text;
         std::erase_if(words, [](char c) { return c >= '0' && c <= '9'; });  // a clock that runs is no news
         const bool isLate = clock::now() >= deadline;
-        if (isLate || (words == last && words != judged)) {
-            now.Booking = ReadBooking(ctx, ask, now.Text);
-            if (now.Booking.Status < BookingStatus::Unknown || clock::now() >= deadline) return now;
-            judged = words;
+        if (words != known && (isLate || words == last)) {
+            const auto asked = clock::now();
+            judged = {text, ReadBooking(ctx, ask, text)};
+            known = words;
+            deadline += clock::now() - asked;  // the page may have moved on meanwhile
         }
+        if (isLate || judged.Booking.Status < BookingStatus::Unknown) return judged;
         last = std::move(words);
         page.Begin(ctx).Settle(ctx, 1s);
         TRY(ctx.Sleep(300ms));

@@ -132,11 +132,11 @@ base::Result<std::vector<RecipeStep>> Recipe::Bind(const valueMap& values) const
     for (const auto& param : Params) TRY(checkValue(param, bound[param.Name]));
     for (const auto& [name, value] : stray)
         if (!value.empty())
-            return base::Error(fmt::format(
-                "there is no param {}: what was recorded would be done whatever its value ({}). "
-                "Leave it out if the recorded steps fit the task as they are, or else do the flow by "
-                "hand",
-                name, ParamsLine()));
+            return base::Error(
+                fmt::format("there is no param {} ({}): what was recorded would be done whatever its value. "
+                            "Leave it out if the recorded steps fit the task as they are, or else do the flow "
+                            "by hand",
+                            name, Params.empty() ? "the recipe has none" : ParamsLine()));
 
     auto steps = Steps;
     for (auto& step : steps)

@@ -240,15 +240,17 @@ void addSteps(const entries& folded, const RecipeParamValues& params, bool endsA
     recipe.Dismiss.assign(dismiss.begin(), dismiss.end());
 }
 
-// Picked from what the site offers wherever it is used: what was picked this time will do as a default.
+// Picked from what the site offers wherever it is used: what was picked this time will do as a default. But a
+// figure is that of one row, and the next run is for another.
 bool isOnlyChosen(const RecipeParam& param, const std::vector<RecipeStep>& steps) {
+    const bool isOneOfMany = param.Example.find_first_of("0123456789") != std::string::npos;
     return std::ranges::all_of(steps, [&](const RecipeStep& step) {
         const auto texts = text::Join({step.Name, step.Text, step.Choose, step.Near, step.Ask}, " ");
         re2::StringPiece rest(texts);
         for (std::string name; RE2::FindAndConsume(&rest, assistant::PlaceholderPattern(), &name);)
             if (name == param.Name)
-                return step.Near.contains("{{" + name + "}}") || step.Role.starts_with("select") ||
-                       step.Role == "radio";
+                return (step.Near.contains("{{" + name + "}}") && !isOneOfMany) ||
+                       step.Role.starts_with("select") || step.Role == "radio";
         return true;
     });
 }

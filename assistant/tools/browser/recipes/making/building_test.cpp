@@ -149,6 +149,9 @@ TEST(RecipeBuilding, GivesAShortValueToWhatIsNamedAfterItsParameter) {
     for (const auto& c : cases) EXPECT_EQ(stepsOf(build(c.log, c.params)), c.steps);
     EXPECT_EQ(build({opened, type("Zeit", "4")}, {{"ticket", "4"}}).Recipe.Steps.front().Text,
               site + "/tickets/{{ticket}}?page=2");
+    // Without its number, a run would write to the ticket of this time.
+    EXPECT_EQ(build({clickOneOf(2, "Log time", "Ticket 4")}, {{"ticket", "4"}}).Recipe.ParamsLine(),
+              "ticket (e.g. 4)");
 
     const auto unclear = BuildRecipe(
         {{.Action = "open", .Text = site, .After = site}, type("Erwachsene", "2"), type("Zimmer", "2")},

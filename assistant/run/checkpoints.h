@@ -83,8 +83,8 @@ constexpr auto JsonFields(const Checkpoint&) {
 struct RestoreResult {
     std::vector<std::string> Restored;
     std::vector<std::string> Deleted;  // the run's tools had made them
-    std::vector<std::string> Partly;   // as a command, or somebody at work meanwhile, had left them
-    std::vector<std::string> Skipped;  // changed since, or outside the workspace
+    std::vector<std::string> Partly;  // back only to what a command, or somebody at work meanwhile, had written
+    std::vector<std::string> Skipped;  // changed by those since, or outside the workspace
     std::vector<std::string> NotKept;  // without another copy: what the run did to them stays, be it a deletion
     std::vector<std::string> Stayed;   // where the run had put them: something else is in their old place
     std::vector<std::string> Failed;   // the disk is full, say, or they may not be written

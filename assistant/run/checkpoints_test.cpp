@@ -420,8 +420,7 @@ TEST_F(Checkpoints, TellWhatGitBroughtFromWhatItDiscarded) {
         store.NoteResult(call, workspace);
         store.Finish();
         const auto after = read("a");
-        EXPECT_EQ(restore(),
-                  brings ? "restored ; deleted ; skipped ; partly a" : "restored a; deleted ; skipped ")
+        EXPECT_EQ(restore(), brings ? "restored ; deleted ; skipped a" : "restored a; deleted ; skipped ")
             << command;
         EXPECT_EQ(read("a"), brings ? after : before) << command;
     }
@@ -688,7 +687,7 @@ TEST_F(Checkpoints, LeaveWhatOthersWroteWhileTheRunWentOn) {
     write("formatted", "agent, by a command that names it");
     store.NoteResult(command, workspace);
     store.Finish();
-    EXPECT_EQ(restore(), "restored formatted; deleted ; skipped ; partly notes after");
+    EXPECT_EQ(restore(), "restored formatted; deleted ; skipped after; partly notes");
     EXPECT_EQ(read("notes"), "first, and the person's");
     EXPECT_EQ(read("after"), "agent, and the person's");
     EXPECT_EQ(read("formatted"), "old");

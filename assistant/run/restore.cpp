@@ -184,7 +184,7 @@ void CheckpointStore::restoring::takeBack(const states& file) {
     if (to.By == left_by::Tool)
         tell(path, &RestoreResult::NotKept);
     else if (to.SHA != oldest.SHA || oldest.By == left_by::Unknown)
-        tell(path, &RestoreResult::Partly);
+        tell(path, isBack ? &RestoreResult::Skipped : &RestoreResult::Partly);
     else if (!isBack && !IsFolder(newest))
         tell(path, to.SHA.empty() ? &RestoreResult::Deleted : &RestoreResult::Restored);
 }

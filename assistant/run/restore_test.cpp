@@ -119,7 +119,7 @@ private:
     }
 
     // Something that can be done with the names.
-    deed plan(const std::string& who, const names& among, bool makesFiles = true) {
+    deed plan(const std::string& who, const names& among, bool makesAny = true) {
         const Change changes[] = {Change::Written, Change::Written, Change::Moved, Change::Moved,
                                   Change::Copied};
         deed out{.Call = {.Risk = Risk::Write, .Change = changes[roll(5)]}};
@@ -131,13 +131,14 @@ private:
             if (isFile(from)) out.Do = [=, this] { EXPECT_TRUE(files::Remove(at(from))); };
         } else if (out.Call.Change == Change::Written) {
             const auto text = fmt::format("{} {}", who, ++written);
-            if (isFile(from) || (makesFiles && isFree(from)))
+            if (isFile(from) || (makesAny && isFree(from)))
                 out.Do = [=, this] { EXPECT_TRUE(files::WriteAtomic(at(from), text)); };
         } else {
             const bool moves = out.Call.Change == Change::Moved;
             if (from == to || (to + "/").starts_with(from + "/") || !files::Exists(at(from))) return out;
             if (!isFile(from) && (!moves || !isFree(to))) return out;
-            if (!isFile(to) && (!isFree(to) || !(moves || makesFiles))) return out;
+            if (!isFile(to) && (!isFree(to) || !(moves || makesAny))) return out;
+            if (!makesAny && !files::Exists(at(std::string(files::Folder(to))))) return out;
             out.Call.Paths = moves ? names{from, to} : names{to};
             if (!moves) out.Call.Sources = {from};
             out.Do = [=, this] {
@@ -156,8 +157,8 @@ private:
                         planned.Call.Risk == Risk::Destructive ? "removes" : verbs[int(planned.Call.Change)],
                         text::Join(planned.Call.Sources, " "), " " + text::Join(planned.Call.Paths, " "));
     }
-    void act(const std::string& who, const names& among, bool makesFiles = true) {
-        const auto planned = plan(who, among, makesFiles);
+    void act(const std::string& who, const names& among, bool makesAny = true) {
+        const auto planned = plan(who, among, makesAny);
         if (!planned.Do) return;
         note(who, planned);
         planned.Do();

@@ -49,7 +49,10 @@ std::string TurnRecord::at(const std::string& key) const { return files::Join(wo
 bool TurnRecord::Before(const Classification& call, const std::string& folder) {
     const auto by = commands > 0 ? left_by::Unknown : left_by::Others;
     if (atWork++ == 0) settled = steps.size();
-    if (IsCommand(call) && commands++ == 0) head = GitHead(workspace);
+    if (IsCommand(call) && commands++ == 0) {
+        head = GitHead(workspace);
+        began = base::Time::Now();
+    }
     const auto places = placesOf(call, folder);
     // Else "undo that" would mean the turn before. A hook has no text.
     hasMore |=
@@ -70,7 +73,7 @@ bool TurnRecord::Before(const Classification& call, const std::string& folder) {
 }
 
 void TurnRecord::After(const Classification& call, const std::string& folder, const std::string& by) {
-    if (atWork == 0) return;  // it was the turn's before
+    if (atWork == 0 || (IsCommand(call) && commands == 0)) return;  // it was the turn's before
     const auto known = steps.size();
     auto places = placesOf(call, folder);
     const auto keyOf = [&](const std::vector<std::string>& paths, std::size_t i) {
@@ -87,8 +90,9 @@ void TurnRecord::After(const Classification& call, const std::string& folder, co
     }
     for (const auto& place : places) {
         if (!latest(place)) {
-            if (!IsCommand(call) || !files::LStat(at(place))) continue;  // moved there, or away
-            steps.push_back({.Path = place});                            // nothing was there
+            // Moved there or away, or it was there and has not been named before.
+            if (!IsCommand(call) || LastChange(at(place)) + ClockStep < began) continue;
+            steps.push_back({.Path = place});  // nothing was there
         }
         see(place, by, MaxCopy);
     }

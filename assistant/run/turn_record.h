@@ -55,6 +55,7 @@ private:
     int atWork = 0, commands = 0;  // calls that have begun and not ended
     std::size_t settled = 0;       // how many steps there were before those
     std::string head;              // git's, before those commands
+    base::Time began;              // the first of those
     std::optional<base::Time> commandsSince;
     std::uint64_t room;  // for copies that are made because of commands
 };

@@ -59,8 +59,9 @@ std::string describe(std::string_view id, const assistant::RestoreResult& done) 
     if (!done.Deleted.empty()) out += "\nRemoved (created during that turn): " + text::Join(done.Deleted, ", ");
     if (!done.Skipped.empty())
         out += fmt::format(
-            "\nLeft alone because they changed since that checkpoint: {}. Tell the user; only force this if "
-            "they ask.",
+            "\nLeft alone, because somebody else or a command has changed them since that checkpoint: {}. Tell "
+            "the "
+            "user; only force this if they ask.",
             text::Join(done.Skipped, ", "));
     if (!done.NotKept.empty())
         out += fmt::format(
@@ -73,9 +74,8 @@ std::string describe(std::string_view id, const assistant::RestoreResult& done) 
             text::Join(done.Failed, ", "), done.Failure);
     if (!done.Partly.empty())
         out += fmt::format(
-            "\nNot as before that turn, but as they were left meanwhile by a command, or by somebody at work: "
-            "{}. "
-            "Tell the user; only force this if they ask.",
+            "\nTaken back only to what a command, or somebody at work meanwhile, had written there during that "
+            "turn: {}. Tell the user; only force this if they ask.",
             text::Join(done.Partly, ", "));
     if (!done.Stayed.empty())
         out += fmt::format(

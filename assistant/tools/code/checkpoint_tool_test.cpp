@@ -99,10 +99,11 @@ TEST_F(CheckpointTool, RestoresAndTellsWhatItLeft) {
     const assistant::Policy policy(assistant::Mode::BypassPermissions, folder.Path());
     EXPECT_EQ(policy.Check("checkpoint", card).Reason.Detail, folder.File(".git"));
 
-    EXPECT_EQ(call(restore(R"("perhaps")")),
-              "Restored checkpoint " + id +
-                  ".\nLeft alone because they changed since that checkpoint: a, .git/config. Tell the user; "
-                  "only force this if they ask.\nNothing was changed.");
+    EXPECT_EQ(
+        call(restore(R"("perhaps")")),
+        "Restored checkpoint " + id +
+            ".\nLeft alone, because somebody else or a command has changed them since that checkpoint: a, "
+            ".git/config. Tell the user; only force this if they ask.\nNothing was changed.");
     EXPECT_THAT(
         call(restore("true")),
         testing::StartsWith("Restored checkpoint " + id +

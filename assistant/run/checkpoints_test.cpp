@@ -389,8 +389,9 @@ TEST_F(Checkpoints, UndoWhatCommandsMadeOfTheirFiles) {
 // A colleague's work stays. What git has thrown away comes back, be it the person's.
 TEST_F(Checkpoints, TellWhatGitBroughtFromWhatItDiscarded) {
     base::Context ctx;
+    std::string in;  // the folder of the repository
     const auto shell = [&](const std::string& line) {
-        (void)base::Run(ctx, {.Arguments = {"sh", "-c", line}, .Folder = workspace}).value();
+        (void)base::Run(ctx, {.Arguments = {"sh", "-c", line}, .Folder = file(in)}).value();
     };
     constexpr std::pair<const char*, bool> commands[] = {
         {"git commit -qam mine; git merge -q theirs", true},
@@ -403,26 +404,32 @@ TEST_F(Checkpoints, TellWhatGitBroughtFromWhatItDiscarded) {
         {"git stash -q", false},
         {"git reset -q --hard HEAD; echo tested >> a", false},
     };
-    write("a", "1\n2\n3\n4\n5\n");
-    shell(
-        "git init -q -b main; git config user.name a; git config user.email a@a; git add a; git commit -qm a;"
-        "git checkout -q -b theirs; echo theirs >> a; git commit -qam b;"
-        "git checkout -q -b clash main; sed -i s/1/one/ a; git commit -qam c");
-    for (const auto& [command, brings] : commands) {
-        shell("git merge --abort; git reset -q --hard; git checkout -q -B work main");
-        write("a", "1\n2, the person's\n3\n4\n5\n");
-        const auto before = read("a");
-        const Classification call{.Risk = Risk::Destructive, .Scope = command, .PathsOnlyTighten = true};
-        store.Begin("r", "");
-        change("a", "0\n2, the person's\n3\n4\n5\n");
-        store.Record(call, workspace);
-        shell(command);
-        store.NoteResult(call, workspace);
-        store.Finish();
-        const auto after = read("a");
-        EXPECT_EQ(restore(), brings ? "restored ; deleted ; skipped a" : "restored a; deleted ; skipped ")
-            << command;
-        EXPECT_EQ(read("a"), brings ? after : before) << command;
+    for (const auto* place : {"project", ""}) {
+        in = place;
+        const auto a = files::Join(in, "a");
+        write(a, "1\n2\n3\n4\n5\n");
+        shell(
+            "git init -q -b main; git config user.name a; git config user.email a@a; git add a; git commit -qm "
+            "a;"
+            "git checkout -q -b theirs; echo theirs >> a; git commit -qam b;"
+            "git checkout -q -b clash main; sed -i s/1/one/ a; git commit -qam c");
+        for (const auto& [command, brings] : commands) {
+            shell("git merge --abort; git reset -q --hard; git checkout -q -B work main");
+            write(a, "1\n2, the person's\n3\n4\n5\n");
+            const auto before = read(a);
+            const Classification call{.Risk = Risk::Destructive, .Scope = command, .PathsOnlyTighten = true};
+            store.Begin("r", "");
+            change(a, "0\n2, the person's\n3\n4\n5\n");
+            store.Record(call, workspace);
+            shell(command);
+            store.NoteResult(call, workspace);
+            store.Finish();
+            const auto after = read(a);
+            EXPECT_EQ(restore(),
+                      brings ? "restored ; deleted ; skipped " + a : "restored " + a + "; deleted ; skipped ")
+                << command;
+            EXPECT_EQ(read(a), brings ? after : before) << command;
+        }
     }
 }
 

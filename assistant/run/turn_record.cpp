@@ -50,10 +50,13 @@ bool TurnRecord::Before(const Classification& call, const std::string& folder) {
     const auto by = commands > 0 ? left_by::Unknown : left_by::Others;
     if (atWork++ == 0) settled = steps.size();
     if (IsCommand(call) && commands++ == 0) {
-        head = GitHead(workspace);
         began = base::Time::Now();
+        heads.clear();
     }
     const auto places = placesOf(call, folder);
+    for (const auto& place : places)
+        if (const auto in = repositoryOf(place); IsCommand(call) && !heads.contains(in))
+            heads[in] = GitHead(at(in));
     // Else "undo that" would mean the turn before. A hook has no text.
     hasMore |=
         IsCommand(call) ? !call.Scope.empty() || !call.Shown.empty() : places.empty() && !call.Paths.empty();
@@ -105,11 +108,15 @@ void TurnRecord::After(const Classification& call, const std::string& folder, co
     }
     if (IsCommand(call)) {
         commands--;
-        std::set<std::string> changed;
-        for (auto i = known; i < steps.size(); i++) changed.insert(steps[i].Path);
-        changed = BroughtByGit(workspace, head, changed);
-        for (auto i = known; i < steps.size(); i++)
-            if (changed.contains(steps[i].Path)) steps[i].By = left_by::Others;
+        std::map<std::string, std::set<std::string>> changed;  // by the repository
+        for (auto i = known; i < steps.size(); i++) {
+            const auto in = repositoryOf(steps[i].Path);
+            changed[in].insert(steps[i].Path.substr(in.size()));
+        }
+        for (const auto& [in, names] : changed)
+            for (const auto& name : BroughtByGit(at(in), heads[in], names))
+                for (auto i = known; i < steps.size(); i++)
+                    if (steps[i].Path == in + name) steps[i].By = left_by::Others;
     }
     if (--atWork == 0) forgetUnchanged();
     Save();
@@ -140,6 +147,13 @@ std::set<std::string> TurnRecord::placesOf(const Classification& call, const std
         }
     }
     return keys;
+}
+
+// Its folder, counted from the workspace, with a slash. Empty: the workspace's own, if any.
+std::string TurnRecord::repositoryOf(const std::string& key) const {
+    for (auto end = key.rfind('/'); end != key.npos; end = key.rfind('/', end - 1))
+        if (files::LStat(at(key.substr(0, end) + "/.git"))) return key.substr(0, end + 1);
+    return "";
 }
 
 // Where the files are by now that the turn has to do with.

@@ -36,6 +36,7 @@ private:
     base::Result<std::string> folder();  // made when it is missing
 
     std::set<std::string> placesOf(const Classification& call, const std::string& folder);
+    std::string repositoryOf(const std::string& key) const;
     std::set<std::string> touched() const;
     CheckpointFile* latest(std::string key);  // null: nothing is known of it
     CheckpointFile& see(const std::string& key, const std::string& by, std::uint64_t most);
@@ -52,10 +53,10 @@ private:
     std::string saved;      // the record, as it was last written
     base::Descriptor lock;  // of the folder: tells others that the run goes on
 
-    int atWork = 0, commands = 0;  // calls that have begun and not ended
-    std::size_t settled = 0;       // how many steps there were before those
-    std::string head;              // git's, before those commands
-    base::Time began;              // the first of those
+    int atWork = 0, commands = 0;              // calls that have begun and not ended
+    std::size_t settled = 0;                   // how many steps there were before those
+    std::map<std::string, std::string> heads;  // git's, before those commands, by the repository
+    base::Time began;                          // the first of those
     std::optional<base::Time> commandsSince;
     std::uint64_t room;  // for copies that are made because of commands
 };

@@ -366,6 +366,7 @@ base::Result<> filling::chooseEach(const json::Value& entries, bool typable) {
         choseSome = true;
     }
     acted.Picked = text::Join(chosen, ", ");
+    acted.Note.clear();  // it was said of the last one only
     const auto inner = std::exchange(field, whole).Ref;
     const auto after = TRY(ask({"showsPicked", {{"picked", entries}, {"inner", inner}}}));
     const auto missing = ListAt(after, "missing");

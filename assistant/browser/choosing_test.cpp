@@ -262,6 +262,16 @@ TEST_F(Choosing, KeepsWhatIsChosenAlready) {
         {"a box that is ticked", boxes, "Gym", "", "chosen already"},
         {"a box that is not ticked", boxes, "Bar", "3 selected"},
         {"another one", list("each.className = has ? 'selected' : ''"), "Bar", "Bar,Gym,Spa"},
+        {"another one, which leaves fewer of what is counted",
+         R"~(<button id=it aria-label=It onclick="l.hidden = !l.hidden">24 hotels</button><ul id=l role=listbox hidden
+            aria-multiselectable=true style="position:absolute;background:white"><li role=option>Spa<li role=option>Gym</ul>
+            <script>l.onclick = ({target}) => { target.ariaSelected = target.ariaSelected != "true";
+              did(it.textContent = l.querySelector("[aria-selected=true]") ? "9 hotels" : "24 hotels") }</script>)~",
+         "Gym", "9 hotels"},
+        {"another one, of which each could be marked",
+         list("l.ariaMultiSelectable = true; each.ariaSelected = has;"
+              "each.className = 'data-[selected]:bold ' + (has ? '' : 'unselected')"),
+         "Bar", "Bar,Gym,Spa"},
         {"another one, marked as the one in front", list(inFront, one + front), "Spa", "Gym,Spa"},
         {"another one, marked as the one in front of several", "<div class=multi>" + list(inFront, one + front),
          "Spa", "Gym,Spa"},

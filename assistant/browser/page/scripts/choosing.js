@@ -236,8 +236,11 @@ async function keepsTyped({ ref }) {
   return { kept };
 }
 
-// "3 selected", and then "2 selected". At "1 selected" the last one goes, and its mark with it.
+// "3 selected", and then "2 selected". At "1 selected" the last one goes, and its mark with it. One that is marked only
+// now was chosen: "24 hotels" are fewer by that.
 function countsFewer(before, now, entry) {
+  const isNew = !choosing.marked && isShowing(entry) && isMarked(entry) && !isInFront(entry, byRef(choosing.opener));
+  if (isNew) return false;
   const [many, fewer] = [before, now].map((text) => Number(/\d+/.exec(text)?.[0] ?? 0));
   const isSameText = before.replace(/\d+/g, "") === now.replace(/\d+/g, "");
   return fewer < many && (isSameText || (choosing.marked && isShowing(entry) && !isMarked(entry)));

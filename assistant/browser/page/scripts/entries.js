@@ -150,11 +150,14 @@ function isTickedEntry(entry) {
   return Boolean(inMany || entry.matches(ticks) || entry.querySelector(ticks));
 }
 
+// Not "unselected", nor "data-[selected]:bold", which each entry has.
+const saysChosen = (name) => /(?<!un|not[-_]?)(selected|checked)/i.test(name) && !/[:[]/.test(name);
+
 // It may also be only the one in front.
 const isMarked = (entry) =>
   isTickedEntry(entry) ||
   [entry, ...entry.children].some(
-    (each) => attribute(each, "aria-selected") === "true" || /selected|checked/.test(attribute(each, "class")),
+    (each) => attribute(each, "aria-selected") === "true" || [...each.classList].some(saysChosen),
   );
 
 // By its own mark: the widget may only tell how many are chosen.

@@ -140,8 +140,8 @@ function isTagged({ ref, text }) {
 // Several choices may be folded up once their field is left: "French, +2".
 function isFolded(before, now) {
   const [all, shown] = [before, now].map(partsOf);
-  const more = Number(/^\+ ?(\d+)/.exec(shown.pop() ?? "")?.[1]);
-  return more === all.length - shown.length && shown.every((each) => all.includes(each));
+  const more = Number(/^\+ ?(\d+)( \p{L}+)?$/u.exec(shown.pop() ?? "")?.[1]);
+  return shown.length > 0 && more === all.length - shown.length && shown.every((each) => all.includes(each));
 }
 
 const isKept = (before, now) =>

@@ -64,9 +64,10 @@ TEST_F(PrivateThings, AreSoByEachRoad) {
         {"Library/Application Support/Kovo Wenlo/db.sqlite", Every},
         {outputs("other") + "/bash-a.txt", Every},
         {outputs("mine") + "/bash-a.txt", Search},  // the model is told of it by its name
-        // A folder named .env, as some guides make it, holds programs. A file in it may hold keys.
-        {"app/.env/pyvenv.cfg", 0},
-        {"app/.env/bin/activate", 0},
+        // A folder named .env, as some guides make it, holds programs, which no search looks through. A file in
+        // it may hold keys.
+        {"app/.env/pyvenv.cfg", Search},
+        {"app/.env/bin/activate", Search},
         {"app/.env/.env", Every},
         // Programs need what merely is hidden in the home folder
         {".nvm/nvm.sh", Name | Search | Page},

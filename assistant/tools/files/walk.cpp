@@ -1,5 +1,8 @@
 #include "assistant/tools/files/walk.h"
 
+#include <fcntl.h>
+#include <unistd.h>
+
 #include "assistant/tools/args/workspace.h"
 #include "assistant/undo_folder.h"
 #include "base/text.h"
@@ -59,7 +62,9 @@ struct walker {
         for (const auto& entry : entries) {
             if (Ctx.Cancelled()) return false;
             const auto ownPath = path == "." ? entry.Name : path + "/" + entry.Name;
-            if (entry.IsFolder && isSkipped(path, entry.Name)) {
+            // So the guides of some libraries call a virtual environment.
+            const bool isVenv = entry.Name == ".env" && ::faccessat(folder, ".env/pyvenv.cfg", F_OK, 0) == 0;
+            if (entry.IsFolder && (isVenv || isSkipped(path, entry.Name))) {
                 PassedOver.push_back(Prefix + ownPath);
                 continue;
             }

@@ -163,7 +163,8 @@ std::string BookingDetails::NextStep() const {
     case BookingStatus::Unpaid:
         return fmt::format(
             "Next: the person has not paid {}yet. Hand the payment page back to them (browser_ask_user) if "
-            "they still want to book.",
+            "they still want to book. Where the page says that the order is placed, only the payment is "
+            "missing: do not order again.",
             Paid ? "all of it " : "");
     case BookingStatus::Pending:
         return fmt::format(

@@ -226,6 +226,28 @@ TEST_F(Recipes, RefuseWhatTurnsOutToPay) {
     EXPECT_EQ(Did(), "");
 }
 
+TEST_F(Recipes, OrderNothingForMoneyAndRunNothingUnread) {
+    Model->When("Zahlungspflichtig").AnswerWith("PAYS: 2\nSIGN-IN: none\nDETAILS: none");
+    Model->When("Rätsel").AnswerWith("I can't tell.");
+    EXPECT_THAT(run("<button onclick=did('ordered')>Zahlungspflichtig bestellen</button>",
+                    {{.Action = "click", .Name = "Zahlungspflichtig bestellen"}}),
+                HasSubstr("That step is the person's"));
+    EXPECT_EQ(Did(), "");
+    EXPECT_THAT(run("<button onclick=did('pressed')>Rätsel</button>", {{.Action = "click", .Name = "Rätsel"}}),
+                StartsWith(R"(error: recipe "r" was not run, and nothing was done: the model gave no usable)"));
+    EXPECT_EQ(Did(), "");
+}
+
+TEST_F(Recipes, StopForASignInOnlyWhereAPasswordIsAskedFor) {
+    const assistant::RecipeStep signIn{
+        .Action = "decide", .Optional = true, .Ask = "sign in and hand back", .Deed = "sign in"};
+    const std::vector<assistant::RecipeStep> steps{signIn, {.Action = "click", .Name = "Crear"}};
+    EXPECT_THAT(run("<input type=password aria-label=Clave>", steps),
+                AllOf(HasSubstr("Stopped at step 2: sign in and hand back"), HasSubstr("browser_ask_user")));
+    EXPECT_THAT(run("<button onclick=did('made')>Crear</button>", steps), HasSubstr("It reached the end"));
+    EXPECT_EQ(Did(), "made");
+}
+
 TEST_F(Recipes, PressNothingThatIsOnlyCalledAlmostSo) {
     const assistant::RecipeStep annsDelete{.Action = "click", .Name = "Delete", .Near = "Ann Smith"};
     const struct {

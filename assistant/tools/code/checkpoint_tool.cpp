@@ -59,9 +59,8 @@ std::string describe(std::string_view id, const assistant::RestoreResult& done) 
     if (!done.Deleted.empty()) out += "\nRemoved (created during that turn): " + text::Join(done.Deleted, ", ");
     if (!done.Skipped.empty())
         out += fmt::format(
-            "\nLeft alone, because somebody else or a command has changed them since that checkpoint: {}. Tell "
-            "the "
-            "user; only force this if they ask.",
+            "\nLeft alone, because somebody else or a command has changed them since that checkpoint: {}. "
+            "Tell the user; only force this if they ask.",
             text::Join(done.Skipped, ", "));
     if (!done.NotKept.empty())
         out += fmt::format(

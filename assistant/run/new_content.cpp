@@ -49,62 +49,79 @@ std::string noteFor(const base::Error& refusal, news all) {
         tells ? fmt::format(" ({})", reason) : "");
 }
 
-void leaveOutWords(sdk::Message& message, const std::string& note) {
-    const auto words = WithoutTaskContext(message.Content).size();
-    message.Content.resize(message.Content.size() - words);
-    message.Content += note;
+bool leaveOutResults(news all, const std::string& note) {
+    bool any = false;
+    for (auto& message : all) {
+        if (message.Role == "tool")
+            message.Content = note;
+        else if (!message.Images.empty())
+            message.Content += "\n\n" + note;
+        else
+            continue;
+        message.Images.clear();
+        any = true;
+    }
+    return any;
+}
+
+bool leaveOutWords(news earlier, const std::string& note) {
+    bool any = false;
+    for (auto& message : earlier) {
+        if (message.Role != "user") continue;
+        const auto words = WithoutTaskContext(message.Content).size();
+        message.Content.resize(message.Content.size() - words);
+        message.Content += note;
+        any = true;
+    }
+    return any;
 }
 
 // Its calls may be at fault by their form, so their results are told in words.
-void leaveOutAnswer(sdk::Message& answer, news results, const std::string& note) {
+bool leaveOutAnswer(Messages& messages, const std::string& note) {
+    const auto all = sinceLastAnswer(messages);
+    if (all.size() == messages.size()) return false;
+    auto& answer = messages[messages.size() - all.size() - 1];
+    if (answer.Role != "assistant") return false;  // a summary: all that is left of the conversation
     if (!answer.Content.empty()) answer.Content = note;
     answer.Thinking.clear();
-    if (answer.ToolCalls.empty()) return;
-    answer.ToolCalls.clear();
-    for (auto& message : results)
+    if (std::exchange(answer.ToolCalls, {}).empty()) return true;
+    for (auto& message : all)
         if (message.Role == "tool")
             message = {.Role = "user",
                        .Content = fmt::format("[What the tool {} has returned]\n{}", message.ToolName,
                                               message.Content),
                        .Images = std::move(message.Images)};
+    return true;
 }
 
 }  // namespace
 
 bool NewContent::LeaveOut(const base::Error& refusal) {
-    const bool isForbidden = refusal.Is(sdk::ErrContentForbidden), isFirst = !whole;
+    const bool isForbidden = refusal.Is(sdk::ErrContentForbidden);
+    if (!whole) tried = 0;
     PutBack();
-    if (isFirst) triedAll = false;
-    if (triedAll || helped == mostHelped || !(isForbidden || refusal.Is(sdk::ErrUnexplained))) return false;
+    if (helped == mostHelped || !(isForbidden || refusal.Is(sdk::ErrUnexplained))) return false;
 
     auto messages = run.Transcript.All();
     const auto all = sinceLastAnswer(messages);
     // What the person's words of this turn found unanswered.
     const auto* words = hasAnswered ? nullptr : FindWords(all, run.Options.NewMessages);
     const auto earlier = words ? all.first(static_cast<std::size_t>(words - all.data())) : news();
-    const bool hasResults =
-        std::ranges::any_of(all, [](const auto& each) { return each.Role == "tool" || !each.Images.empty(); });
-    const bool onlyResults = isFirst && hasResults && !(isForbidden && !earlier.empty());
-    if (!onlyResults && earlier.empty()) return false;
-    // For forbidden content there is but one try: some providers charge for each, or close the account.
-    triedAll = !onlyResults || isForbidden;
-
     const auto note = noteFor(refusal, all);
-    for (auto& message : isFirst ? all : news()) {  // else they are not at fault
-        if (message.Role == "tool")
-            message.Content = note;
-        else if (!message.Images.empty())
-            message.Content += "\n\n" + note;
-        message.Images.clear();
+    bool any = false;
+    if (tried < 1) any = leaveOutResults(all, note);
+    if (tried < 2 && (!any || isForbidden)) {
+        tried = 1;
+        // Results alone were in vain, if the person goes on after them.
+        any = leaveOutWords(earlier, note) || (any && earlier.empty());
     }
-    if (!onlyResults) {
-        const auto refused = std::ranges::count(earlier, "user", &sdk::Message::Role);
-        for (auto& message : earlier)
-            if (message.Role == "user") leaveOutWords(message, note);
-        // The answer before them is new to the provider too.
-        if (refused != 1 && all.size() < messages.size())
-            leaveOutAnswer(messages[messages.size() - all.size() - 1], earlier, note);
+    if (tried < 3 && !any) {
+        tried = 2;
+        any = leaveOutAnswer(messages, note);
     }
+    if (!any) return false;
+    // Some providers charge for each forbidden request, or close the account.
+    tried = isForbidden ? 3 : tried + 1;
     whole = run.Transcript.All();
     why = refusal.Text();
     run.Transcript.Replace(std::move(messages));

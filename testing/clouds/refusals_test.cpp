@@ -40,6 +40,8 @@ const struct refusal {
     {aPastedText, 400, R"({"error":{"message":"The prompt triggered our content management policy."}})"},
     {theModelsOwnWords, 400, R"({"error":{"message":"messages.2: unexpected value"}})"},
     {theModelsOwnWords, 400, R"({"error":{"message":"assistant text violates our policies"}})"},
+    {"Done.", 400, R"({"error":{"message":"Content Exists Risk"}})"},
+    {"Done.", 422, R"({"error":{"message":"unacceptable"}})"},
     {R"("id":"odd")", 400, R"({"error":{"message":"call reference malformed"}})"},
     {R"("max_tokens")", 400, R"({"error":{"message":"a parameter is not recognised"}})"},
     {aFile, 400, R"({"error":{"message":"Request body is not valid JSON"}})"},

@@ -386,6 +386,29 @@ TEST_F(Checkpoints, UndoWhatCommandsMadeOfTheirFiles) {
     EXPECT_EQ(read("a") + read("b"), "oldnew, and the person's");
 }
 
+TEST_F(Checkpoints, GiveBackAFolderThatACommandRemoved) {
+    write("drafts/letter", "the person's");
+    write("drafts/old/letter", "the person's, too");
+    ASSERT_TRUE(files::MakeFolders(file("drafts/empty")));
+    for (int i = 0; i < 300; i++) write(fmt::format("parts/{}", i), "x");
+    const auto before = all();
+    store.Begin("r", "");
+    const auto remove = [&](const std::string& name) {
+        const Classification call{
+            .Risk = Risk::Destructive, .Scope = "rm -r " + name, .PathsOnlyTighten = true};
+        store.Record(call, workspace);
+        ASSERT_TRUE(files::RemoveAll(file(name == "draft*" ? "drafts" : name)));
+        store.NoteResult(call, workspace);
+    };
+    remove("draft*");
+    EXPECT_EQ(restore(), "restored drafts/empty drafts/letter drafts/old/letter; deleted ; skipped ");
+    EXPECT_EQ(all(), before);
+    EXPECT_EQ(read("drafts/old/letter"), "the person's, too");
+    store.Begin("r", "");
+    remove("parts");
+    EXPECT_EQ(restore(), "restored ; deleted ; skipped ; not kept parts");
+}
+
 // A colleague's work stays. What git has thrown away comes back, be it the person's.
 TEST_F(Checkpoints, TellWhatGitBroughtFromWhatItDiscarded) {
     base::Context ctx;

@@ -3,6 +3,7 @@
 #include <fnmatch.h>
 #include <re2/re2.h>
 
+#include <filesystem>
 #include <set>
 
 #include "base/files/files.h"
@@ -11,7 +12,7 @@
 namespace assistant {
 namespace {
 
-constexpr std::size_t maxPlaces = 20, maxLookedAt = 20'000, maxFound = 1000;
+constexpr std::size_t maxPlaces = 20, maxLookedAt = 20'000, maxFound = 1000, maxInFolder = 200;
 
 // What stands in quotes, and its parts: a name may hold blanks.
 std::set<std::string> wordsOf(std::string_view text) {
@@ -22,6 +23,19 @@ std::set<std::string> wordsOf(std::string_view text) {
     for (const auto* pattern : {&quoted, &quotedOnce, &plain})
         for (re2::StringPiece rest(text); RE2::FindAndConsume(&rest, *pattern, &word);) words.insert(word);
     return words;
+}
+
+// All or, of a large folder, none: what can't be given back whole is told so. Nothing of a repository: an undo
+// leaves git's own files alone.
+std::vector<std::string> filesBelow(const std::string& folder) {
+    std::vector<std::string> out;
+    std::error_code failed;
+    for (std::filesystem::recursive_directory_iterator at(folder, failed), end; !failed && at != end;
+         at.increment(failed)) {
+        if (out.size() == maxInFolder || at->path().filename() == ".git") return {};
+        out.push_back(at->path().string());
+    }
+    return out;
 }
 
 }  // namespace
@@ -54,6 +68,9 @@ std::vector<std::string> FilesNamedBy(const Classification& call, const std::str
             }
         }
     }
+    if (call.Risk == Risk::Destructive)  // "rm -r drafts"
+        for (std::size_t i = 0, named = out.size(); i < named && out.size() < maxFound; i++)
+            for (auto& path : filesBelow(out[i])) out.push_back(std::move(path));
     return out;
 }
 

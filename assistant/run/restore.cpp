@@ -162,7 +162,7 @@ void CheckpointStore::restoring::takeBack(const states& file) {
     if (made && !isElsewhere(*made, *target) && (isThere || made->By == left_by::Tool)) goal--;
     const auto& to = *file[goal];
 
-    const bool isBack = Holds(*target, to) && (!IsFolder(to) || IsFolder(newest));
+    const bool isBack = Holds(*target, to);
     const bool isFree =
         !isBlocked(path) && (force ? !to.SHA.empty() || made : !isThere || Holds(*target, newest));
     const bool goesBack = isBack || (isFree && CanGiveBack(to));

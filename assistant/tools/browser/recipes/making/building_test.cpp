@@ -376,6 +376,9 @@ TEST(RecipeBuilding, KeepsWhatARunDid) {
     EXPECT_EQ(stepsOf(build({first, second, replayed})), R"(Decide any; Press "Go on")");
     second.Template->Ask = "And which now?";
     EXPECT_EQ(stepsOf(build({first, second, replayed})), R"(Decide any; Decide any; Press "Go on")");
+    auto typed = details("Vorname", "Mira");
+    typed.Template = {.Action = "type", .Name = "Vorname", .Text = "{{who}}"};
+    EXPECT_EQ(build({typed}, {{"who", "Mira"}}).Recipe.ParamsLine(), "who");
     EXPECT_EQ(build({type("", "12 m")}, {{"amount", "12 m"}}).Recipe.ParamsLine(), "amount (e.g. 12 m)");
 }
 

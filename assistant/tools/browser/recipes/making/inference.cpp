@@ -115,6 +115,9 @@ RecipeParamValues InferParams(const std::vector<RecordedStep>& log) {
 
 void AddPersonalParams(const std::vector<RecordedStep>& log, RecipeParamValues& params) {
     for (const auto& step : MergeRecorded(log, LongestFirst(params))) {
+        // A run's step stays as it is, but what was typed in it is as private as it was.
+        if (step.Template && step.Action == "type" && IsPersonalField(step))
+            markPersonal(step, step.Text, params);
         if (step.Template) continue;
         if (choosesGenderOrTitle(step) && !markPersonal(step, step.Name, params))
             params.push_back({.Name = freeName(genderOrTitleName(step), params),

@@ -102,6 +102,10 @@ TEST(FollowRows, LooksAndNotesGoWithTheirRows) {
         // Others stand there now, or only in one column: nothing says that a row has moved.
         {"Who Seat|Ann 1|Zoe* 2|Ben! 3", "- -|Kim 7|Lee 8|Max 9", "Who Seat|Kim 7|Lee* 8|Max! 9"},
         {"Day Duty|Mon Ann|Sat# Zoe|Sun# Ben", "- -|- Ben|- Ann|- Zoe", "Day Duty|Mon Ben|Sat# Ann|Sun# Zoe"},
+        // Each day has other hours now, some of them those of another day.
+        {"Day From To Break|Mon 8 17 30|Tue#! 9 18 45|Wed 8 16 20",
+         "- - - -|Mon 9 18 45|Tue 8 16 20|Wed 7 12 0",
+         "Day From To Break|Mon 9 18 45|Tue#! 8 16 20|Wed 7 12 0"},
         // Of rows that are alike nobody can tell which is gone.
         {"Who Seat|Ann 1|Ann* 1|Ben 3", "- -|Ann 1|Ben 3|. .", "Who Seat|Ann 1|Ben 3"},
     };

@@ -101,6 +101,14 @@ public:
 
     MovedRows Find() {
         MovedRows found{.Written = list};
+        if (namesStay()) {
+            for (std::size_t at = 0; at < rows.size(); at++) {
+                if (isBlank(now[at])) continue;
+                found.From[rows[at]] = isBlank(before[at]) ? 0 : rows[at];
+                if (!isBlank(before[at])) found.To[rows[at]] = rows[at];
+            }
+            return found;
+        }
         pairEqual(found);
         pairSimilar(found);
         for (int column = list.Left; found.Any() && column <= list.Right; column++)
@@ -118,6 +126,18 @@ private:
             formulas.push_back(cell && cell->Formula ? "=" + cell->Formula->TextAt({row, column}) : "");
         }
         return formulas;
+    }
+
+    // A day whose hours are entered anew is the same day, even if another one had these hours before.
+    bool namesStay() const {
+        std::set<std::string> names;
+        for (std::size_t at = 0; at < rows.size(); at++) {
+            if (columns.empty() || !sheet.Edited.contains({rows[at], columns[0]})) return false;
+            if (isBlank(before[at])) continue;  // set below the others
+            const auto& name = now[at][0];
+            if (name.empty() || name != before[at][0] || !names.insert(name).second) return false;
+        }
+        return !names.empty();
     }
 
     bool isLeftBehind(const MovedRows& found, int column) const {

@@ -137,6 +137,8 @@ base::Result<> moveLooks(const Workbook& book, Sheet& sheet, Styles& styles, con
             next++;
         }
         const bool isVacated = from < 0 && any && isEmpty(sheet, list, row);
+        const auto to = moved.To.find(row);  // of a total that made room for this row
+        const bool madeRoom = to != moved.To.end() && to->second > 0 && to->second != row;
         for (Position at{row, list.Left}; at.Column <= list.Right; at.Column++) {
             if (from > 0 && from != row) {
                 const Position old{from, at.Column};
@@ -145,8 +147,16 @@ base::Result<> moveLooks(const Workbook& book, Sheet& sheet, Styles& styles, con
                     style = TRY(styles.With(style, Styles::Part::Fill, *stripe));
                 if (isSorted) style = TRY(styles.With(style, Styles::Part::Borders, sheet.StyleAt(at)));
                 change(at, style);
-            } else if (from == 0 && (row <= list.Bottom ? any : joins && sheet.StyleAt(at) == 0)) {
-                if (const auto style = TRY(looks.OfNewRow(at))) change(at, *style);
+            } else if (from == 0) {
+                std::optional<int> style;
+                if (row <= list.Bottom ? any : joins && (madeRoom || sheet.StyleAt(at) == 0))
+                    style = TRY(looks.OfNewRow(at));
+                if (!style && madeRoom) {
+                    const int blank = sheet.StyleAt({list.Bottom + 1, at.Column});
+                    style = TRY(styles.With(sheet.StyleAt(at), Styles::Part::Font, blank));
+                    style = TRY(styles.With(*style, Styles::Part::Fill, blank));
+                }
+                if (style) change(at, *style);
             } else if (isVacated) {
                 change(at, sheet.StyleAt({list.Bottom + 1, at.Column}));
             }

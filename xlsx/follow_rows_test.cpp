@@ -99,6 +99,10 @@ TEST(FollowRows, LooksAndNotesGoWithTheirRows) {
         // A new row has the looks of all others, and no marks, however many have them.
         {"Job Who|Run# 1|Cook# 2|Read# 3", "- -|- -|- -|- -|Swim 4", "Job Who|Run# 1|Cook# 2|Read# 3|Swim# 4"},
         {"Job Who|Run# 1|Cook*# 2|Read 3", "- -|- -|- -|- -|Swim 4", "Job Who|Run# 1|Cook*# 2|Read 3|Swim 4"},
+        // Nor those of a total that made room for it.
+        {"Who Seat|Ann 1|Zoe 2||Sum* 3", "- -|- -|- -|Ben 4|Kim 5|. .|Sum 12",
+         "Who Seat|Ann 1|Zoe 2|Ben 4|Kim 5||Sum* 12"},
+        {"Who Seat|Ann 1||All* 3", "- -|- -|. .|May .|Kim 5|. .|All 3", "Who Seat|Ann 1||May|Kim 5||All* 3"},
         // Others stand there now, or only in one column: nothing says that a row has moved.
         {"Who Seat|Ann 1|Zoe* 2|Ben! 3", "- -|Kim 7|Lee 8|Max 9", "Who Seat|Kim 7|Lee* 8|Max! 9"},
         {"Day Duty|Mon Ann|Sat# Zoe|Sun# Ben", "- -|- Ben|- Ann|- Zoe", "Day Duty|Mon Ben|Sat# Ann|Sun# Zoe"},

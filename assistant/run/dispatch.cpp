@@ -28,13 +28,6 @@ constexpr auto unansweredStatus = "unanswered";  // in place of a tool_status: n
 constexpr std::string_view judgedElsewhere =
     "Not run: an earlier call changed the folder in which this one would run, or what it would find there, so "
     "it needs a new permission check. Send it again.";
-// What can't be seen in there may have been told as not being there.
-constexpr std::string_view ranInSandbox =
-    "[Ran in the sandbox: no writes, no network, no credentials or files that the user's rules keep back, no "
-    "other programs to be seen, no devices to be opened but a GPU; the user's groups, and the owners of "
-    "others' "
-    "files, show as nobody. If that changed its answer, call it with \"sandbox\": false, and the user is "
-    "asked.]";
 // An unattended run's refusal says not to try again, and the model would drop work that it may do.
 constexpr std::string_view heldWithOthers =
     "\nThat is said of another call of this batch. This one needs no approval and was only held back with it: "
@@ -342,9 +335,7 @@ base::Result<> batch::answer(plannedToolCall& call) {
         return replies.Skipped(call.Call, judgedElsewhere);
     }
     auto& outcome = *call.Outcome;
-    const bool sandboxed = outcome && IsShellTool(call.Name()) && InSandbox(call.Args) == call.Args;
-    const auto note = JoinSections({call.Ignored, call.Verdict.Outcome == Behavior::Ask ? approvalNote : "",
-                                    std::string(sandboxed ? ranInSandbox : "")});
+    const auto note = JoinSections({call.Ignored, call.Verdict.Outcome == Behavior::Ask ? approvalNote : ""});
     if (const auto typed = ToolBatchFrom(ctx)->Secrets(); !typed.empty()) run.HideTyped(call.Call, typed);
     const auto* ended = call.Stopped ? run_status::Canceled : "";
     if (!outcome) return replies.Failed(call.Call, outcome.error(), note, ended);

@@ -302,7 +302,8 @@ TEST_F(Unasked, AlwaysIsSaidOfWhatRanAndOfNoOtherScript) {
 
 TEST_F(Unasked, OrdinaryErrandsAnswerAsInATerminal) {
     Outside(R"sh(git init -q && echo '{"a": [1, 2]}' >data.json && printf 'b,2\na,1\n' >data.csv &&
-               git add . && git -c user.name=a -c user.email=a@a commit -qm first && echo c,3 >>data.csv &&
+               echo save-exact=true >.npmrc && git add . &&
+               git -c user.name=a -c user.email=a@a commit -qm first && echo c,3 >>data.csv &&
                printf 'f=$(mktemp) && echo 2 passed >$f && cat $f' >test.sh &&
                printf 'import unittest, tempfile\nclass T(unittest.TestCase):\n'       >test_a.py &&
                printf '  def test(self): tempfile.TemporaryFile().write(b"x")\n'       >>test_a.py &&
@@ -335,6 +336,10 @@ TEST_F(Unasked, OrdinaryErrandsAnswerAsInATerminal) {
         EXPECT_THAT(Run(errand), StartsWith(Outside(errand)));
         EXPECT_EQ(Asked(), "") << errand;
     }
+    // Some models always ask for the sandbox.
+    for (const std::string errand : {"git status -s", "ps -o comm= -p 1"})
+        EXPECT_THAT(Run(errand, true), StartsWith(Outside(errand)));
+    EXPECT_THAT(Run("grep -r KEY .; git grep --no-index KEY", true), Not(HasSubstr("secret")));
     Outside("ln -s /dev/null .env.local");
     EXPECT_THAT(Run("sh test.sh 2>/dev/null"), StartsWith("2 passed"));
 }

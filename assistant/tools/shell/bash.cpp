@@ -1,5 +1,7 @@
 #include <fmt/format.h>
+#include <re2/re2.h>
 
+#include <algorithm>
 #include <mutex>
 
 #include "assistant/prechecked.h"
@@ -7,6 +9,7 @@
 #include "assistant/tools/shell/background_shells.h"
 #include "assistant/tools/shell/classification.h"
 #include "assistant/tools/shell/foreground.h"
+#include "assistant/tools/shell/named_paths.h"
 #include "assistant/tools/shell/private_places.h"
 #include "assistant/tools/shell/read_only.h"
 #include "assistant/tools/shell/refusal.h"
@@ -26,6 +29,24 @@ std::optional<ToolResult> leaveVanishedFolder(const ToolContext& at) {
                                at.ShellDir, ShellPlaceNote(at, at.WorkingDir)),
         .WorkingDir = at.WorkingDir,
     };
+}
+
+// Through files that no word names: it would print what the sandbox hides.
+bool searchesFiles(const assistant::SimpleCommand& command) {
+    static const RE2 search("[efr]?grep|rg|diff");
+    const auto program = ProgramOf(command);
+    return !command.ReadsPipe &&
+           (RE2::FullMatch(program, search) ||
+            (program == "git" && std::ranges::any_of(command.Words, [](const assistant::ShellWord& word) {
+                 return word.Text == "grep";
+             })));
+}
+
+// It is no safer in there, but answers wrongly: `git status` takes a hidden .npmrc for changed, and `id` knows
+// no groups.
+bool needsNoSandbox(const std::string& command, const ToolContext& at) {
+    return std::ranges::none_of(assistant::SplitShellCommands(command).Commands, searchesFiles) &&
+           ClassifyShellCall(command, at.Shell(), ShellRun::Foreground).Risk == assistant::Risk::ReadOnly;
 }
 
 class bashTool : public Tool,
@@ -102,9 +123,9 @@ public:
         if (auto left = leaveVanishedFolder(at)) return *std::move(left);
         if (OptionalBool(arguments, "run_in_background")) return startInBackground(command, at, arguments);
 
-        if (wantsSandbox(arguments)) TRY(checkSandbox(at));
-        return RunInForeground(ctx, at, command,
-                               {.TimeLimit = options.TimeLimit, .Sandboxed = wantsSandbox(arguments)});
+        const bool sandboxed = wantsSandbox(arguments) && !needsNoSandbox(command, at);
+        if (sandboxed) TRY(checkSandbox(at));
+        return RunInForeground(ctx, at, command, {.TimeLimit = options.TimeLimit, .Sandboxed = sandboxed});
     }
 
 private:

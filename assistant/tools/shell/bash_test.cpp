@@ -1,5 +1,6 @@
 #include <fmt/format.h>
 #include <gmock/gmock.h>
+#include <unistd.h>
 
 #include <csignal>
 #include <thread>
@@ -231,7 +232,8 @@ TEST_F(Bash, TheSandboxHidesWhatOtherChatsHavePrinted) {
         files += " " + Work.At.Outputs + "/*";
     }
     Work.At.Outputs = assistant::SavedOutputsFolder("mine");
-    EXPECT_THAT(Shell("tail -qn1" + files, true), AllOf(HasSubstr("of mine"), Not(HasSubstr("of other"))));
+    EXPECT_THAT(Shell("eval tail -qn1" + files, true),
+                AllOf(HasSubstr("of mine"), Not(HasSubstr("of other\n"))));
 }
 
 // The sandbox refuses to hide what has gone by then, and runs nothing. So our folder is hidden as one, but for
@@ -243,7 +245,17 @@ TEST_F(Bash, FilesThatAreJustBeingWrittenAreNotHiddenOneByOne) {
     base::Context ctx;
     EXPECT_THAT(VisiblePlaces(ctx, Work.At).value(),
                 IsSupersetOf({Pair(own, false), Pair(own + "/skills", true)}));
-    EXPECT_EQ(Shell("ls -A " + own, true), "hidden-in-the-sandbox\nskills\n");
+    EXPECT_THAT(Shell("eval ls -A " + own, true), StartsWith("hidden-in-the-sandbox\nskills\n"));
+}
+
+TEST_F(Bash, TheCachesOfAHomeFolderBehindALinkAreNotLookedThrough) {
+    for (const auto* path : {"home/.npmrc", "home/.cache/a/.npmrc"}) Work.Write(path, "");
+    ASSERT_EQ(::symlink(Work.File("home").c_str(), Work.File("link").c_str()), 0);
+    const test::Variable home("HOME", Work.File("link"));
+    Work.At.WorkingDir = Work.File("link");
+    base::Context ctx;
+    EXPECT_THAT(VisiblePlaces(ctx, Work.At).value(), AllOf(Contains(Pair(EndsWith("home/.npmrc"), false)),
+                                                           Not(Contains(Pair(EndsWith("a/.npmrc"), false)))));
 }
 
 // More places than it can hide, and it runs nothing.

@@ -20,6 +20,13 @@
 namespace tools {
 namespace {
 
+// What can't be seen in there may have been told as not being there.
+constexpr std::string_view ranInSandbox =
+    "\n\n[Ran in the sandbox: no writes, no network, no credentials or files that the user's rules keep back, "
+    "no other programs to be seen, no devices to be opened but a GPU; the user's groups, and the owners of "
+    "others' files, show as nobody. If that changed its answer, call it with \"sandbox\": false, and the user "
+    "is asked.]";
+
 // Empty for a command that went well.
 base::Result<std::string> endMessage(const base::Context& ctx, const base::Result<base::ProcessResult>& ended,
                                      std::chrono::milliseconds limit) {
@@ -126,6 +133,7 @@ base::Result<assistant::ToolResult> RunInForeground(base::Context& ctx, const as
     const bool moved = canonicalDir(finalDir) != canonicalDir(at.Shell());
     auto result = TRY(std::move(ran));
     result.Content += ShellPlaceNote(at, finalDir);
+    if (options.Sandboxed) result.Content += ranInSandbox;
     if (moved) result.WorkingDir = finalDir;
     return result;
 }

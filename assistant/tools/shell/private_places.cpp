@@ -50,7 +50,7 @@ struct finder {
     }
     void LookInto(const std::string& folder) {
         // Of the home folder's caches, which can be huge, it is known where the secrets lie.
-        const bool isHome = folder == Home;
+        const bool isHome = files::IsSame(folder, Home);
         for (const auto& entry : entriesOf(folder)) {
             const bool isLarge = text::IsOneOf(entry.Name, passedOver) ||
                                  (isHome && (entry.Name.starts_with('.') || entry.Name == "Library"));

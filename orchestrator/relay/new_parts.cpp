@@ -70,9 +70,9 @@ bool namesTool(const cloudRefusal& refusal, std::string_view name, std::size_t i
                              fmt::format(R"(\btools(\.|\[){}\b|['"`]{}['"`])", index, RE2::QuoteMeta(name)));
 }
 
-// Many add the request's number or the time, which are others each time.
+// Many add the request's number, the time or a place in it, which are others each time.
 std::string wordsOf(const cloudRefusal& refusal) {
-    static const RE2 numbers(R"([\w:.-]*\d[\w:.-]{7,}|[\w:.-]{7,}\d[\w:.-]*)");
+    static const RE2 numbers(R"([\w:.-]*\d[\w:.-]*)");
     auto said = refusal.why.Text();
     RE2::GlobalReplace(&said, numbers, "");
     return said;

@@ -1,5 +1,6 @@
 // The whole way of a chat, from the window to a cloud that refuses something, in words that nobody foresaw.
 #include "base/files/files.h"
+#include "base/text.h"
 #include "desktop/ui/agent/test_window.h"
 #include "orchestrator/test_engine.h"
 #include "picture/picture.h"
@@ -14,6 +15,7 @@ constexpr std::string_view aSetting = R"("stream_options")", aTool = R"("exclusi
                            aToolName = R"("name":"multi_tool_use.parallel")", aFile = "the tides of 1931",
                            aPicture = "data:image/png;base64,", aPastedText = "my uncle's novel",
                            theModelsOwnWords = "Let me see", theAccount = "";
+constexpr std::string_view aNumber = "NUMBER";  // in an answer: another one for each request
 
 // To add one: what the cloud objects to, the status, and its whole answer.
 const struct refusal {
@@ -48,6 +50,12 @@ const struct refusal {
     {aFile, 422, R"({"detail":"请求参数错误"})"},
     {aFile, 400, R"({"error":{"message":"Invalid content in tool message"}})"},
     {aPastedText, 422, R"({"error":{"message":"input rejected: we think this is harmful"}})"},
+    {R"("anyOf")", 422,
+     R"({"detail":[{"loc":["body","tools",3,"function","parameters"],"msg":"Extra inputs are not permitted"}]})"},
+    {aSetting, 400, "Bad Request: upstream validator returned code 7"},
+    {aPicture, 400, R"({"error":"picture decode: arithmetic coding is not implemented"})"},
+    {aFile, 400, R"({"fault":{"faultstring":"Body rejected","detail":{"errorcode":"ExecutionFailed"}}})"},
+    {R"("arguments":"{}")", 400, R"({"error":{"message":"messages.7: arguments must be a non-empty object"}})"},
 };
 
 class Refusals : public test::AgentSocket {
@@ -59,7 +67,8 @@ protected:
             picture::EncodePng({.Width = 1, .Height = 1, .Pixels = std::vector<std::uint8_t>(4, 255)}).value());
         Write("beside.txt", "high water at noon");
         tools.Answer("tools/list", R"({"tools":[{"name":"measure","inputSchema":{"type":"object","properties":)"
-                                   R"({"depth":{"type":"number","minimum":0,"exclusiveMinimum":true}}}}]})");
+                                   R"({"depth":{"type":"number","minimum":0,"exclusiveMinimum":true},)"
+                                   R"("place":{"anyOf":[{"type":"string"},{"type":"integer"}]}}}}]})");
         Write("../.kovowenlo/mcp.json", R"({"mcpServers":{"mine":{"url":")" + tools.Url() + R"("}}})");
         StartClouds();
     }
@@ -96,7 +105,7 @@ private:
     void answer(net::Request& request, net::ResponseWriter& writer) {
         if (refused && request.Body.contains(refused->Fault)) {
             writer.Status(refused->Status);
-            return writer.Write(refused->Answer);
+            return writer.Write(text::ReplaceAll(refused->Answer, aNumber, std::to_string(Requests().size())));
         }
         const auto body = json::Parse(request.Body).value();
         const auto& messages = json::Find(body, "messages")->as_array();
@@ -151,11 +160,13 @@ INSTANTIATE_TEST_SUITE_P(, EachRefusal, ValuesIn(refusals));
 // Some say so with the status for a faulty request.
 TEST_F(Refusals, OfAnAccountLeaveNothingOut) {
     for (const std::string_view words : {"Your credit balance is too low to access the API.",
-                                         "API key not valid. Please pass a valid API key."}) {
+                                         "API key not valid. Please pass a valid API key.",
+                                         "Your grant has lapsed; top up to go on. Entry NUMBER"}) {
+        StartClouds();
         refused = {theAccount, 400, words};
         for (const auto* message : {"Look at notes.txt, photo.png and my uncle's novel", "Well?", "Hello?"}) {
             EXPECT_LE(Say(message), 5);
-            EXPECT_THAT(json::Write(last), HasSubstr(words));
+            EXPECT_THAT(json::Write(last), HasSubstr(words.substr(0, words.find(aNumber))));
         }
         refused.reset();
         Say("Look at notes.txt and photo.png");

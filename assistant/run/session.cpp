@@ -104,7 +104,9 @@ base::Result<> Session::completeContext(base::Context& ctx, RunOptions& run, con
         options.MemorySelector ? options.MemorySelector : NewModelMemorySelector(*options.Client, run.Model);
     const auto hooks = TRY(promptHooks(ctx, run.NewMessages));
     const auto memories = RelevantMemories(ctx, folder, FirstUserText(run.NewMessages), selector);
-    const auto style = LoadOutputStyle(folder, ResolvedOutputStyle(folder));
+    auto style = LoadOutputStyle(folder, ResolvedOutputStyle(folder));
+    // Without this line, a style that has lost its end would seem to have been told already.
+    if (!style.empty()) style += "\n\n(End of the communication style.)";
     run.ContextNow = JoinSections({run.ContextNow, IsTold(before, hooks) ? "" : hooks,
                                    MemoriesPromptSection(folder, memories, before),
                                    ToTell(before, "Communication style", style)});

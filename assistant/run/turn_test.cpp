@@ -91,6 +91,15 @@ TEST_F(Turns, AStyleIsToldAgainAndTakenBack) {
         Turn.Messages = Say();
         EXPECT_THAT(sent, *told ? Matcher<std::string>(HasSubstr(told)) : Eq("Go."));
     }
+
+    // The last rule of a style is taken out.
+    ASSERT_TRUE(files::WriteAtomic(Home.File(".kovowenlo/settings.json"), R"({"outputStyle":"pirate"})"));
+    for (const auto* rules : {"Talk like a pirate.\nSing.", "Talk like a pirate."}) {
+        ASSERT_TRUE(files::WriteAtomic(Home.File(".kovowenlo/output-styles/pirate.md"), rules));
+        Turn.Messages = Say();
+        EXPECT_THAT(sent, HasSubstr("a pirate.\n"));
+    }
+    EXPECT_THAT(sent, HasSubstr("no longer holds"));
 }
 
 TEST_F(Turns, AHookCanBlockThePrompt) {

@@ -75,6 +75,7 @@ void FolderWatcher::Start() {
 }
 
 void FolderWatcher::Poll(base::Time now) {
+    std::lock_guard alone(looking);
     std::set<std::string> watched;
     const auto all = scheduler.States();
     noteWork(all);
@@ -115,9 +116,11 @@ void FolderWatcher::Poll(base::Time now) {
 }
 
 base::Result<ScheduleState> FolderWatcher::RunNow(const std::string& id) {
+    const auto asked = scheduler.State(id);
+    if (!asked || asked->Trigger() != trigger::Folder) return scheduler.RunNow(id);
+    std::lock_guard alone(looking);
     const auto task = scheduler.State(id);
-    const bool isIdle =
-        task && task->Trigger() == trigger::Folder && !task->Paused && !task->Running && !task->Queued;
+    const bool isIdle = task && !task->Paused && !task->Running && !task->Queued;
     const auto found = isIdle ? scanFolder(task->WatchedFolder()) : std::nullopt;
     if (!found) return scheduler.RunNow(id);
 
@@ -229,7 +232,10 @@ FolderNews FolderWatcher::observe(const ScheduleState& task, const std::optional
     const auto folder = files::Resolve(memory.Path).value_or(memory.Path);
     for (const auto& left : putBack)
         for (const auto& [name, version] : found->Files)
-            if (left.Is(files::Join(folder, name), version.Modified)) memory.NotePutBack(name, version);
+            if (left.Is(files::Join(folder, name), version.Modified)) {
+                memory.NotePutBack(name, version);
+                unsaved = true;  // nothing tells it again after a new start
+            }
 
     takeOfferedLocked(task);
     // Also a run that began and ended between two polls.

@@ -80,6 +80,9 @@ private:
 
     std::deque<writtenBy> works;  // the newest first; only for who polls
 
+    // Held by who looks and starts a run: two at once would both be told of the same files.
+    std::mutex looking;
+
     // Guarded by mu, which is never held while the scheduler is called.
     mutable std::mutex mu;
     std::map<std::string, folderWatch> state;

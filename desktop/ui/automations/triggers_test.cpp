@@ -273,6 +273,9 @@ TEST_F(folder, TellsNoRunOfWhatAnUndoHasPutBackButOfWhatThePersonHas) {
     EXPECT_FALSE(RunsAfter(1));  // also when a look comes between
     assistant::NotePutBack({file("scan")});
     EXPECT_FALSE(RunsAfter(20));
+    Watcher.reset();  // the application starts anew
+    Watcher = newWatcher();
+    EXPECT_FALSE(RunsAfter(20));
 
     // One that has changed since is another one.
     assistant::NotePutBack({file("scan")});

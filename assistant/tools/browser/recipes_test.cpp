@@ -440,6 +440,30 @@ TEST_F(Recipes, AskForAnEditorThatHasOnlyItsTextForAName) {
     }
 }
 
+// What follows in an answer of the model was written before it could know.
+TEST_F(Recipes, AreHeldBackByAFailedEntryAndHoldBackAPressWhenTheyStop) {
+    const std::string page =
+        "<form onsubmit=\"did('sent'); return false\"><input type=file id=f><button>Send</button></form>";
+    const std::string send = R"({"name": "Send"})",
+                      heldBack = "error: not done: an earlier call of this answer";
+    const assistant::RecipeStep press{.Action = "click", .Name = "Send"};
+    Open(page);
+    Answer = std::make_shared<assistant::ToolBatch>();
+    EXPECT_THAT(Call("browser_upload", R"({"selector": "#f", "paths": ["invoice.pdf"]})"),
+                StartsWith("error: "));
+    EXPECT_THAT(run(page, {press}), StartsWith(heldBack));
+
+    Answer = std::make_shared<assistant::ToolBatch>();
+    EXPECT_THAT(run(page, {{.Action = "decide", .Ask = "Which?"}}), HasSubstr("Step 2 is a choice for you"));
+    EXPECT_THAT(Call("browser_click", send), StartsWith(heldBack));
+    EXPECT_EQ(Did(), "");
+
+    Answer = std::make_shared<assistant::ToolBatch>();
+    EXPECT_THAT(run(page, {press}), HasSubstr("It reached the end"));
+    EXPECT_THAT(Call("browser_click", send), Not(StartsWith("error")));
+    EXPECT_EQ(Did(), "sent sent");
+}
+
 // Two editors without a name, behind more links than a stop lists, on a page with a price.
 TEST_F(Recipes, SendNoFormWithoutTheTextThatTheyStoppedFor) {
     std::string page = "<p>Stamps: $5</p>";

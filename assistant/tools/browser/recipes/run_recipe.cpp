@@ -2,8 +2,9 @@
 #include <fmt/format.h>
 
 #include "assistant/skills/recipe_store.h"
+#include "assistant/tool_batch.h"
 #include "assistant/tools/args/arguments.h"
-#include "assistant/tools/browser/core/action_log.h"
+#include "assistant/tools/browser/core/acting.h"
 #include "assistant/tools/browser/core/shown.h"
 #include "assistant/tools/browser/recipes/live_driver.h"
 #include "assistant/tools/browser/recipes/making/naming.h"
@@ -93,6 +94,7 @@ public:
 
     base::Result<ToolResult> Execute(base::Context& ctx, const ToolContext&,
                                      const Arguments& arguments) override {
+        TRY(CheckAllEntered(ctx));
         const auto name = TrimmedString(arguments, "name");
         const bool resumes = OptionalBool(arguments, "resume");
         const auto run =
@@ -108,6 +110,7 @@ public:
         const auto outcome = ReplayRecipe(ctx, driver, run->Recipe, run->Steps, run->Next, pays);
         const auto took = std::chrono::duration_cast<browser::Duration>(base::Context::Clock::now() - began);
 
+        if (outcome.Stop != ReplayStop::End) assistant::ToolBatchFrom(ctx)->NoteUndone();
         run->Take(outcome);
         run->Elapsed += took;
         run->StoppedLog = Chat.Log.Size(Chat.SessionID);

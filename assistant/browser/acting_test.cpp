@@ -134,13 +134,20 @@ TEST_F(Acting, SaysWhenThePageMayHaveHeardNoClick) {
         // It has done its work.
         {redrawn + "d.onmousedown = () => d.innerHTML = 'Gone'</script>", false},
         {redrawn + "d.onclick = () => d.innerHTML += ''</script>", false},
+        // A list that closes by the press, and one that opens by it.
+        {R"~(<p id=l style="height:90px">French</p><button>Go</button>
+            <script>onmousedown = () => l.hidden = true</script>)~",
+         true},
+        {R"~(<button>Go</button><div id=l hidden style="position:fixed;inset:0">French</div>
+            <script>onmousedown = () => l.hidden = false</script>)~",
+         false},
     };
     for (const auto& [page, isTold] : cases) {
         SCOPED_TRACE(page);
         Show(page);
         EXPECT_EQ(click({.Name = "Go"}), "");
         EXPECT_EQ(Did(), "");
-        EXPECT_EQ(acted.Note.contains("may have heard no click"), isTold);
+        EXPECT_EQ(acted.Note.contains("may have been in vain"), isTold);
     }
 }
 

@@ -62,7 +62,8 @@ base::Result<bool> pressGuarded(base::Context& ctx, PageCore& page, const Elemen
     base::Context brief(ctx, 1s);
     const auto outcome = page.Worlds.Call(brief, element.Frame, {"unguard"});
     if (outcome && FlagAt(*outcome, "unheard"))
-        acted.Note = "The page drew it anew during the press and may have heard no click: look whether it did.";
+        acted.Note =
+            "It moved or was drawn anew during the press, which may have been in vain: look whether it was.";
     return !outcome || !FlagAt(*outcome, "missed");
 }
 

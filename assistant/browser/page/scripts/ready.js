@@ -164,7 +164,8 @@ async function guard({ ref, x, y }) {
   if (!element?.isConnected || isFadingOut(element)) return { armed: false };
   if (x !== undefined && !reaches(elementAt(x, y), element)) return { armed: false };
   const isTwin = isLike(element);
-  guarded = { element, isTwin, missed: null, clicked: false, until: performance.now() + 3000 };
+  const { top } = boxOf(element);
+  guarded = { element, isTwin, top, missed: null, clicked: false, until: performance.now() + 3000 };
   pressedAt.set(element, performance.now());
   beforePress(element);
   pressedLine = new WeakSet(lineage(element));
@@ -175,6 +176,14 @@ function isLike(element) {
   const [role, name] = [roleOf(element), nameOf(element)];
   return (other) => other.localName === element.localName && roleOf(other) === role && nameOf(other) === name;
 }
+
+// A list above may close as soon as the button goes down, and the element moves up from under the pointer: the click is
+// not its own then. A field to type in has the focus all the same.
+const hasSlipped = ({ element, top }, event) =>
+  element.isConnected &&
+  !takesKeys(element) &&
+  Math.abs(boxOf(element).top - top) > 1 &&
+  !reaches(event.composedPath()[0], element);
 
 // `unheard`: the element is still there, or one like it in its place, and no click came of the press.
 function unguard() {
@@ -189,7 +198,7 @@ for (const type of ["pointerdown", "mousedown", "pointerup", "mouseup", "click"]
     if (!guarded || !event.isTrusted || performance.now() > guarded.until) return;
     guarded.at ??= event;
     guarded.missed ??= !reaches(elementAt(event.clientX, event.clientY), guarded.element);
-    if (type === "click") guarded.clicked = true;
+    if (type === "click") guarded.clicked = !hasSlipped(guarded, event);
     if (!guarded.missed) return;
     event.preventDefault();
     event.stopImmediatePropagation();

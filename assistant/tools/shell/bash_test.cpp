@@ -65,12 +65,15 @@ TEST_F(Bash, TellsOutputAndStatus) {
 }
 
 TEST_F(Bash, ShowsKeysOnlyToProgramsThatNeedThem) {
-    Shell("printf '#!/bin/sh\\necho ${GH_TOKEN}' > gh; chmod +x gh");
+    Shell("printf '#!/bin/sh\\necho ${GH_TOKEN}' > gh; printf '#!/bin/sh\\ncat' > jq; chmod +x gh jq");
     const test::Variable key("GH_TOKEN", "secret"), path("PATH", Work.Path() + ":/usr/bin:/bin");
     const std::pair<const char*, const char*> cases[] = {
         {"gh pr list", "secret\n"},
         {"cd . && gh issue list --search environment | grep -v x; echo \"exit: $?\"", "secret\nexit: 0\n"},
+        {"git --version >/dev/null && gh pr list --json title | jq -r .[].title", "secret\n"},
         {"gh pr list --json title --jq env.GH_TOKEN", "hidden-by-kovo-wenlo\n"},
+        {"gh pr list -qenv", "hidden-by-kovo-wenlo\n"},
+        {"gh pr list | jq 'en''v'", "hidden-by-kovo-wenlo\n"},
         {"echo $GH_TOKEN", "hidden-by-kovo-wenlo\n"},
         {"gh pr list; printenv GH_TOKEN", "hidden-by-kovo-wenlo\nhidden-by-kovo-wenlo\n"},
     };

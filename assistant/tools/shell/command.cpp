@@ -37,6 +37,7 @@ bool isKey(const std::string& name, const std::string& value) {
         R"(|auth(_config)?|database_url|dsn|connection_string)|.*_pwd|.*webhook.*|\w*(secret|key)_.*)");
     static const RE2 withPassword(R"((?s).*://[^/@\s]*:[^/@\s]+@.*)");
     if (value.empty() || name.starts_with("KOVOWENLO_")) return false;  // ours are taken out
+    if (name.starts_with("GIT_CONFIG_KEY_")) return false;              // the name of a setting
     return RE2::FullMatch(value, withPassword) ||
            (RE2::FullMatch(name, named) && !(value.starts_with('/') && files::Exists(value)));
 }
@@ -69,8 +70,12 @@ std::vector<std::string> environmentFor(Approval approval) {
 // `gh pr list`, `cd web && npm view x | head`: without the person's keys these say that there is no access.
 bool onlySignsIn(std::string_view line) {
     static constexpr std::string_view signIn[] = {"gh", "kubectl", "npm", "terraform"};
-    static constexpr std::string_view cutOutput[] = {"cut", "grep", "head", "sort", "tail", "wc"};
-    static const RE2 mayPrintKeys(R"(\$[^?]|`|(-q|--jq).*\benv\b)");
+    static constexpr std::string_view beside[] = {"cd", "echo", "git"};
+    static constexpr std::string_view cutOutput[] = {"cut", "grep", "head", "jq", "sort", "tail", "wc"};
+    // `jq`, which is in `gh` too, knows them as "env".
+    static const RE2 mayPrintKeys(R"(\$[^?]|`|env\b)"), quotes(R"(['"\\])");
+    std::string said(line);
+    RE2::GlobalReplace(&said, quotes, "");
     const auto commands = assistant::SplitShellCommands(line).Commands;
     const auto isOneOf = [](const assistant::SimpleCommand& command, auto& programs) {
         return text::IsOneOf(ProgramOf(command), programs);
@@ -79,11 +84,10 @@ bool onlySignsIn(std::string_view line) {
            std::ranges::all_of(
                commands,
                [&](auto& command) {
-                   return isOneOf(command, signIn) || ProgramOf(command) == "cd" ||
-                          ProgramOf(command) == "echo" ||
+                   return isOneOf(command, signIn) || isOneOf(command, beside) ||
                           (command.ReadsPipe && !command.Text.contains('/') && isOneOf(command, cutOutput));
                }) &&
-           !RE2::PartialMatch(line, mayPrintKeys);
+           !RE2::PartialMatch(said, mayPrintKeys);
 }
 
 }  // namespace

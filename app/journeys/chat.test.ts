@@ -304,9 +304,9 @@ test("the engine and the server, gone and back", async () => {
   await chat.says("Back again.");
   await chat.idle();
 
-  cloud.willAnswer({ refusal: { status: 400, message: "this model has retired" } }, "Resumed.");
+  cloud.willAnswer({ refusal: { status: 404, message: "this model has retired" } }, "Resumed.");
   await chat.send("Once more");
-  await chat.says("400 Bad Request: this model has retired");
+  await chat.says("404 Not Found: this model has retired");
   await shows(chat.button("Continue"));
   await look(page, "chat-failed");
   await chat.press("Retry");

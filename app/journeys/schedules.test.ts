@@ -80,7 +80,7 @@ test("automations are called, stopped, changed and deleted", async () => {
   await flashes(page, "Copied the URL.", () => editor.getByRole("button", { name: "Copy URL" }).click());
   await page.keyboard.press("Escape");
 
-  cloud.willAnswer({ refusal: { status: 400, message: "the model is tired" } }, { text: "Reading", until: never });
+  cloud.willAnswer({ refusal: { status: 404, message: "the model is tired" } }, { text: "Reading", until: never });
   await fetch(await page.evaluate(() => navigator.clipboard.readText()), { method: "POST" });
   await shows(row("Deploy notes").getByText(/Webhook · Failed/));
   await ask("POST", "/api/v1/agent/skills/delete", { name: "sums-7" });

@@ -12,6 +12,12 @@ namespace {
 
 constexpr std::string_view opening = "<task_context>\n", closing = "\n</task_context>";
 
+std::string_view contextOf(const sdk::Message& message) {
+    const std::string_view content = message.Content;
+    if (message.Role != "user" || !content.starts_with(opening)) return "";
+    return content.substr(0, content.size() - WithoutTaskContext(content).size());
+}
+
 }  // namespace
 
 std::string WithTaskContext(std::string_view context, std::string_view words) {
@@ -39,22 +45,22 @@ bool IsTold(const std::vector<sdk::Message>& conversation, std::string_view sect
     section = text::Trim(section);
     const auto name = "\n" + std::string(text::Trim(section.substr(0, section.find_first_of(":(\n"))));
     for (const auto& message : conversation | std::views::reverse) {
-        if (message.Role != "user" || !message.Content.starts_with(opening)) continue;
-        const auto context =
-            std::string_view(message.Content)
-                .substr(0, message.Content.size() - WithoutTaskContext(message.Content).size());
+        const auto context = contextOf(message);
         if (context.contains(name)) return context.contains(std::string(section) + "\n");
     }
     return false;
 }
 
+std::string EndOfSection(std::string_view heading) {
+    heading.remove_prefix(std::min(heading.find_first_not_of("# "), heading.size()));
+    return fmt::format("(End of the {}.)", text::Fold(heading));
+}
+
 std::string ToTell(const std::vector<sdk::Message>& conversation, std::string_view heading,
                    std::string section) {
-    const auto knows = [&](const sdk::Message& message) {
-        return message.Role == "user" && message.Content.starts_with(opening) &&
-               message.Content.contains(fmt::format("\n{}", heading));
-    };
-    const bool isKnown = std::ranges::any_of(conversation, knows);
+    const auto end = "\n" + EndOfSection(heading);
+    const bool isKnown = std::ranges::any_of(
+        conversation, [&](const auto& message) { return contextOf(message).contains(end); });
     if (text::Trim(section).empty()) {
         if (!isKnown) return "";
         section = fmt::format("{}: none any more.", heading);

@@ -16,6 +16,10 @@ bool HasTaskContext(const std::vector<sdk::Message>& conversation);
 // Whether the latest word on it was just this. A section is known by its first line, up to a colon or a
 // bracket.
 bool IsTold(const std::vector<sdk::Message>& conversation, std::string_view section);
+// The line that a section ends with: one that has only lost its last words would seem to have been told
+// already. By it the section is known, too, since a project's own instructions may well have a line like its
+// heading.
+std::string EndOfSection(std::string_view heading);
 // The section, unless it was told. Where the conversation knows another one of that heading, with the words
 // that take that back, also when there is none any more.
 std::string ToTell(const std::vector<sdk::Message>& conversation, std::string_view heading,

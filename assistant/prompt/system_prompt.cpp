@@ -155,7 +155,7 @@ std::string workspaceSection(const PromptOptions& options) {
 // Without the last line, rules that have lost their end would seem to have been told already.
 std::string underHeading(const std::string& rules) {
     if (rules.empty()) return "";
-    return JoinSections({render(texts::project_instructions), rules, "(End of the project instructions.)"});
+    return JoinSections({render(texts::project_instructions), rules, EndOfSection("# Project instructions")});
 }
 
 std::string projectRulesSection(const PromptOptions& options) {

@@ -208,5 +208,11 @@ TEST_F(SystemPrompt, TellsALaterMessageOnlyWhatHasChanged) {
     EXPECT_THAT(next(), AllOf(HasSubstr("/inner"), HasSubstr("Use blanks."), HasSubstr("# Permissions")));
 }
 
+TEST(Context, OthersLinesThatLookLikeAHeadingAreNotTakenBack) {
+    for (const auto& said : {WithTaskContext("Our rules:\nCommunication style: formal.", "Go."),
+                             WithTaskContext("Today is Monday.", "Read this.\nCommunication style: formal.")})
+        EXPECT_EQ(ToTell({{"user", said}}, "Communication style", ""), "") << said;
+}
+
 }  // namespace
 }  // namespace assistant

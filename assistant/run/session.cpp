@@ -105,8 +105,7 @@ base::Result<> Session::completeContext(base::Context& ctx, RunOptions& run, con
     const auto hooks = TRY(promptHooks(ctx, run.NewMessages));
     const auto memories = RelevantMemories(ctx, folder, FirstUserText(run.NewMessages), selector);
     auto style = LoadOutputStyle(folder, ResolvedOutputStyle(folder));
-    // Without this line, a style that has lost its end would seem to have been told already.
-    if (!style.empty()) style += "\n\n(End of the communication style.)";
+    if (!style.empty()) style += "\n\n" + EndOfSection("Communication style");
     run.ContextNow = JoinSections({run.ContextNow, IsTold(before, hooks) ? "" : hooks,
                                    MemoriesPromptSection(folder, memories, before),
                                    ToTell(before, "Communication style", style)});

@@ -64,6 +64,7 @@ struct Checkpoint {
     bool Unattended = false;
     base::Time Created;
     std::vector<CheckpointFile> Files;  // in the order of the run
+    bool HadCommands = false;           // which may have changed more than is known
 
     std::size_t FilesChanged() const;  // 0: it has worked by commands only, or in another folder
 };
@@ -76,6 +77,7 @@ constexpr auto JsonFields(const Checkpoint&) {
         json::Field("unattended", &Checkpoint::Unattended, json::WhenSet),
         json::Field("created", &Checkpoint::Created),
         json::Field("files", &Checkpoint::Files),
+        json::Field("hadCommands", &Checkpoint::HadCommands, json::WhenSet),
     };
 }
 
@@ -91,6 +93,7 @@ struct RestoreResult {
     std::string Failure;               // of the first of those
     // Of what they held meanwhile, which a person may have written: copies for people to open.
     std::vector<std::pair<std::string, std::string>> Copies;
+    bool HadCommands = false;  // the run; what they have changed without naming it stays
 };
 
 // The checkpoints of one workspace. Safe to use from several threads. Recording never fails a run: what can't

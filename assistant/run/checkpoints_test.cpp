@@ -896,6 +896,19 @@ TEST_F(Checkpoints, AreNeverKeptBehindALink) {
     }
 }
 
+// Looked up one by one among all others, 4000 files held up the run for minutes.
+TEST_F(Checkpoints, ThousandsOfFilesThatACommandRemovesAreNoLongWait) {
+    for (int i = 0; i < 4000; i++) ASSERT_TRUE(files::Write(file(fmt::format("frame{}.tmp", i)), "x"));
+    const Classification command{.Risk = Risk::Destructive, .Scope = "rm -f *.tmp", .PathsOnlyTighten = true};
+    store.Begin("run", "clean up");
+    const auto began = std::chrono::steady_clock::now();
+    store.Record(command, workspace);
+    for (int i = 0; i < 4000; i++) ASSERT_TRUE(files::Remove(file(fmt::format("frame{}.tmp", i))));
+    store.NoteResult(command, workspace);
+    EXPECT_LT(std::chrono::steady_clock::now() - began, std::chrono::seconds(30));
+    store.Finish();
+}
+
 TEST_F(Checkpoints, ThatCameWithTheFolderReachNothingOutside) {
     write("../key", "secret");
     write(".kovowenlo/checkpoints/1/copy", "evil");

@@ -306,6 +306,7 @@ base::Result<RestoreResult> CheckpointStore::Restore(std::string_view id, bool f
     const bool isInRun = run != nullptr;
     if (!isInRun) beginLocked("", "undo of " + checkpoint.ID, false);
     auto done = restoring(*run, workspace, std::move(checkpoint.Files), copies, force).Run();
+    done.HadCommands = checkpoint.HadCommands;
     if (!isInRun) finishLocked();
     return done;
 }

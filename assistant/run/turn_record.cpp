@@ -58,8 +58,8 @@ bool TurnRecord::Before(const Classification& call, const std::string& folder) {
         if (const auto in = repositoryOf(place); IsCommand(call) && !heads.contains(in))
             heads[in] = GitHead(at(in));
     // Else "undo that" would mean the turn before. A hook has no text.
-    hasMore |=
-        IsCommand(call) ? !call.Scope.empty() || !call.Shown.empty() : places.empty() && !call.Paths.empty();
+    checkpoint.HadCommands |= IsCommand(call) && (!call.Scope.empty() || !call.Shown.empty());
+    hasMore |= checkpoint.HadCommands || (!IsCommand(call) && places.empty() && !call.Paths.empty());
     bool isKept = true;
     // Copying takes its time, and a person may save a file meanwhile.
     for (std::size_t tries = 0, known = SIZE_MAX; tries < 3 && known != steps.size(); tries++) {
@@ -247,9 +247,9 @@ void TurnRecord::findMoves(const std::set<std::string>& places) {
         const auto isSame = [&](const auto& found) {
             const auto& [place, now] = found;
             if (IsFolder(*was) || IsFolder(now)) return was->SHA == now.SHA;
+            if (was->Modified != now.Modified) return false;  // of thousands of files, few get further
             const auto* known = latest(place);
-            return was->Modified == now.Modified && (!known || known->Modified != now.Modified) &&
-                   Holds(at(place), *was);
+            return (!known || known->Modified != now.Modified) && Holds(at(place), *was);
         };
         const auto to = std::ranges::find_if(there, isSame);
         if (to == there.end()) continue;

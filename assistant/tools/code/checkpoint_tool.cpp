@@ -87,6 +87,11 @@ std::string describe(std::string_view id, const assistant::RestoreResult& done) 
         out += "\nTell the user where they are, unless it was the command's work alone.";
     }
     if (done.Restored.empty() && done.Deleted.empty() && done.Partly.empty()) out += "\nNothing was changed.";
+    if (done.HadCommands)
+        out +=
+            "\nCommands of that turn may have changed other files too, and those are not undone: look, and "
+            "tell the "
+            "user.";
     return out;
 }
 

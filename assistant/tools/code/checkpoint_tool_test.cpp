@@ -111,6 +111,22 @@ TEST_F(CheckpointTool, RestoresAndTellsWhatItLeft) {
     EXPECT_EQ(folder.Read("a"), "old");
 }
 
+TEST_F(CheckpointTool, SaysThatCommandsMayHaveChangedMore) {
+    folder.Write("a", "old");
+    store->Begin("", "");
+    change("a", "new");
+    const assistant::Classification format{
+        .Risk = assistant::Risk::Write, .Scope = "npm run format", .PathsOnlyTighten = true};
+    store->Record(format, folder.Path());
+    folder.Write("b", "laid out");
+    store->NoteResult(format, folder.Path());
+    store->Finish();
+    EXPECT_THAT(
+        call(R"({"action": "restore", "id": ")" + store->List().at(0).ID + "\"}"),
+        testing::EndsWith("\nReverted: a\nCommands of that turn may have changed other files too, and those "
+                          "are not undone: look, and tell the user."));
+}
+
 // One that files scans away would else do so again.
 TEST_F(CheckpointTool, TellsAutomationsWhatIsBackInItsPlace) {
     folder.Write("scan", "a");

@@ -35,7 +35,9 @@ void warnOf(std::string_view text, std::vector<std::string>& warnings) {
         {R"((^|\s)rm\s+)", "Deleted files do not go to the trash and cannot be recovered."},
         {R"((^|\s)(dd|mkfs|fdisk|diskutil)\b)", "This writes directly to a disk or filesystem."},
         {R"((^|\s)git\s+push\s+.*(--force|-f)(\s|$))", "Force-pushing rewrites remote history for everyone."},
-        {R"((^|\s)git\s+(reset\s+--hard|clean\s+-\w*[fd]))", "This discards uncommitted work permanently."},
+        {R"((^|\s)git\s+(reset\s+--hard|clean\s+-\w*[fd]|restore\s+([^-\s]|-W|--worktree)|)"
+         R"(checkout\s+(\S+\s+)?(-f|--force|--|\.)(\s|$)))",
+         "This discards uncommitted work permanently."},
         {R"((^|\s)git\s+(branch\s+-D|push\s+.*--delete))", "This deletes a branch."},
         {R"((?i)\b(drop|truncate)\s+(table|database|schema)\b)", "This destroys database tables or data."},
         {R"((?i)\bdelete\s+from\b)", "This deletes database rows."},

@@ -283,7 +283,9 @@ std::string LatenessNote(std::string_view schedule, base::Time due, base::Time n
     return fmt::format(
         "\n\nThis run was due on {}, and begins only now, on {}.{} Where the instructions look back (\"what I "
         "did "
-        "today\"), they mean {}; where they look ahead (\"today's appointments\"), they mean now.",
+        "today\"), they mean {}; where they look ahead (\"today's appointments\"), they mean now. This holds "
+        "for "
+        "this run only: a later one is in time, unless it is told otherwise.",
         due.Local().Format(format), now.Local().Format(format), passed,
         last == due ? "the day on which it was due" : "each day on which it was due");
 }

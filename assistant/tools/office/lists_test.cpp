@@ -71,6 +71,10 @@ const list invoices{R"~({"name":"S","rows":[["No.","Customer","Amount","Paid on"
      "=ROWS(Invoices[Paid on])"],
     [2,"Ahmed",200,"2026-03-05"],[3,"Li",50,"2026-03-09"]]})~",
                     "Invoices", "A1:D4"};
+const list halves{R"~({"name":"S","rows":[["Who","Sum","","Half"],["a",10,"","=B2/2"],["b",20,"","=B3/2"],
+    ["c",30,"","=B4/2"]]})~"};
+const list rest{R"~({"name":"S","rows":[["Who","Sum","","Left"],["a",100],["b",60],
+    ["Total","=SUM(B2:B3)","","=500-B4"]]})~"};
 const list members{R"~({"name":"S","rows":[["Name","Fee","","=SUM(B2:B4)"],["a",10],["b",20],["Tax",7]]})~"};
 const list balance{R"~({"name":"S","rows":[["What","In","Out","","=SUM(C2:C4)"],["start",100],["rent","",60],
     ["pay",500]]})~"};
@@ -92,6 +96,15 @@ TEST(Lists, AddUpAfterEachErrand) {
          costs,
          R"~("start":"A4","rows":[["2026-03-05","Tape",40]])~",
          {"| 4 | 2026-03-05 | Tape | 40 | 48 |\n| 5 | Total | | 140 | 168 |", "Year!A1 =Costs!C4 (now in C5)"}},
+        {"a total that moves away from what is reckoned beside it",
+         rest,
+         R"~("start":"A4","rows":[["c",30],["Total","=SUM(B2:B4)"]])~",
+         {"whose row has moved: S!D4 =500-B4 (now in B5)"}},
+        {"another order beside a column that each row calculates",
+         halves,
+         R"~("start":"A2","rows":[["c",30],["a",10],["b",20]])~",
+         {"| 2 | c | 30 | | 15 |"},
+         {"row has moved"}},
         {"a row in the middle",
          costs,
          R"~("start":"A3","rows":[["2026-03-02","Bolt",7],["2026-03-02","Brush",60]])~",

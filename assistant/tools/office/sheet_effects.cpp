@@ -203,6 +203,10 @@ std::vector<std::string> readersOf(const xlsx::Workbook& book, int index, const 
         for (const auto& [at, cell] : book.Sheets[sheet].Cells()) {
             if (!cell->Formula || book.Sheets[sheet].Edited.contains(at)) continue;
             const auto formula = cell->Formula->TextAt(at);
+            const auto repeats = [&](int distance) {
+                const auto other = book.Sheets[sheet].Find({at.Row + distance, at.Column});
+                return other && other->Formula && other->Formula->TextAt(at) == formula;
+            };
             for (const auto& token : TokensRead(formula, xlsx::Reads::Surely)) {
                 if (token.Is != xlsx::Token::Kind::Reference || token.Body.contains(':')) continue;
                 const auto read = CellsRead(book, token, {sheet, at}).Ranges;
@@ -210,7 +214,8 @@ std::vector<std::string> readersOf(const xlsx::Workbook& book, int index, const 
                 const Position from{read[0].Area.Top, read[0].Area.Left};
                 const auto to = moved.Written.Holds(from) ? moved.To.find(from.Row) : moved.To.end();
                 if (to == moved.To.end() || to->second == 0 || to->second == from.Row) continue;
-                if (sheet == index && at.Row == from.Row) continue;  // it belongs to whoever stands there
+                // A column that each row calculates belongs to whoever stands there.
+                if (sheet == index && at.Row == from.Row && (repeats(-1) || repeats(1))) continue;
                 readers.push_back(fmt::format("{} (now in {})", formulaAt(book, {sheet, at}),
                                               xlsx::CellName({to->second, from.Column})));
                 break;

@@ -94,25 +94,26 @@ bool ListShape::IsEmptyOrTotal(int row) const {
     return isEmpty || isTotal;
 }
 
-bool ListShape::Fits(int row) const {
+bool ListShape::IsEntry(int row) const {
     int filled = 0, typed = 0;  // typed: columns that the rows above don't calculate
     for (int index = 0; const auto& column : columns) {
         typed += column.Filled > column.Formulas;
+        filled += writtenIn(row, index++) != nullptr;
+    }
+    return rows.Height() > 0 && filled >= std::min(typed, 2) && !IsEmptyOrTotal(row);
+}
+
+bool ListShape::Fits(int row) const {
+    for (int index = 0; const auto& column : columns) {
         const auto cell = writtenIn(row, index++);
-        if (!cell) continue;
-        filled++;
-        if (cell->Formula) {
-            if (isTotal({row, rows.Left + index - 1})) return false;
-            continue;
-        }
+        if (!cell || cell->Formula || column.Numbers == 0 || column.Texts > 0) continue;
         const auto& value = cell->Stored;
-        if (column.Numbers == 0 || column.Texts > 0) continue;
         if (!value.IsNumber()) return false;
         // Not what happens to stand below dates.
         if (column.Dates > 0 && (value.Number() < column.Least / 2 || value.Number() > column.Most * 2))
             return false;
     }
-    return rows.Height() > 0 && filled >= std::min(typed, 2) && filled > 0 && !repeatsSums(row);
+    return IsEntry(row);
 }
 
 }  // namespace xlsx

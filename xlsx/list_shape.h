@@ -14,6 +14,7 @@ public:
 
     // What was written just now into a row below.
     bool Fits(int row) const;
+    bool IsEntry(int row) const;  // whatever the others hold: "open" among dates
     bool IsEmptyOrTotal(int row) const;
     void TakeIn();  // the row right below: it belongs to the list now
 

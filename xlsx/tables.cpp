@@ -89,15 +89,41 @@ int totalsAfterEdit(const Sheet& sheet, const Table& table) {
     return 0;
 }
 
-// A sum over the table's rows takes in the new ones, too.
+// Whether the row begins with the word that the totals began with. Where that was merely left standing, an
+// entry may begin further right: it puts values in place of their formulas.
+bool keepsLabel(const Sheet& sheet, const Table& table, int row) {
+    const int totals = table.Area.Bottom, right = table.Area.Right;
+    const auto holds = [](const Cell* cell) { return cell && !cell->IsEmpty(); };
+    int column = table.Area.Left;
+    while (column < right && !holds(sheet.FindOld({totals, column})) && !holds(sheet.Find({row, column})))
+        column++;
+    const auto was = sheet.FindOld({totals, column}), now = sheet.Find({row, column});
+    if (!holds(was) || !holds(now) || was->Formula || now->Formula || !was->Stored.IsText() ||
+        was->Stored.Plain() != now->Stored.Plain())
+        return false;
+    if (sheet.Edited.contains({row, column})) return true;
+    while (++column <= right) {
+        const auto old = sheet.FindOld({row, column}), anew = sheet.Find({row, column});
+        if (old && old->Formula && holds(anew) && !anew->Formula) return false;
+    }
+    return true;
+}
+
+// A sum over the table's rows takes in the new ones, too, and what reads another total goes on reading it.
 std::string stretched(const std::string& formula, const Area& rows, int last) {
+    const Area totals{rows.Bottom + 1, rows.Left, rows.Bottom + 1, rows.Right};
     const auto end = std::to_string(rows.Bottom);
     std::string out;
     for (const auto& token : Tokenize(formula)) {
-        out += token.Written();
-        if (token.Is == Token::Kind::Reference && token.Prefix.empty() && token.Body.contains(':') &&
-            ParseArea(token.Body)->Meets(rows) && ParseArea(token.Body)->Bottom == rows.Bottom)
-            out.replace(out.size() - end.size(), end.size(), std::to_string(last));
+        auto written = token.Written();
+        if (token.Is == Token::Kind::Reference && token.Prefix.empty()) {
+            const auto area = *ParseArea(written);
+            if (totals.Holds({area.Top, area.Left}) && totals.Holds({area.Bottom, area.Right}))
+                written = text::ReplaceAll(written, std::to_string(totals.Top), std::to_string(last + 1));
+            else if (written.contains(':') && area.Meets(rows) && area.Bottom == rows.Bottom)
+                written.replace(written.size() - end.size(), end.size(), std::to_string(last));
+        }
+        out += written;
     }
     return out;
 }
@@ -176,19 +202,24 @@ base::Result<int> Workbook::growTable(Sheet& sheet, Table& table) {
             isCalculated.push_back(xml::Child(column, "calculatedColumnFormula") ||
                                    repeatsFormula(sheet, rows, rows.Left + isCalculated.size()));
         ListShape shape(*this, sheet, rows);
-        while (isFree(sheet, table, rows.Bottom + 1, totals) &&
-               (moved > 0 ? rows.Bottom + 1 < moved : shape.Fits(rows.Bottom + 1))) {
+        // Totals are lost where an entry is taken for them; a note below a table without them is just left out.
+        const auto joins = [&](int row) {
+            if (moved > 0) return row < moved;
+            return hasTotals ? shape.IsEntry(row) && !keepsLabel(sheet, table, row) : shape.Fits(row);
+        };
+        while (isFree(sheet, table, rows.Bottom + 1, totals) && joins(rows.Bottom + 1)) {
             rows.Bottom++;
             shape.TakeIn();
         }
         if (hasTotals && rows != before) {
-            if (moved <= 0 &&
-                (!isFree(sheet, table, rows.Bottom + 1, 0) || !shape.IsEmptyOrTotal(rows.Bottom + 1)))
+            const int next = rows.Bottom + 1;
+            if (moved <= 0 && (!isFree(sheet, table, next, 0) ||
+                               !(shape.IsEmptyOrTotal(next) || keepsLabel(sheet, table, next))))
                 return base::Error(fmt::format(
                     "sheet {}: row {} holds the totals of the table {}, and no other row fits in above them, "
                     "since row {} is not empty; first write what stands there further down",
-                    text::Quote(sheet.Name), totals, table.Name, rows.Bottom + 1));
-            TRY(lowerTotals(sheet, before, rows.Bottom + 1));
+                    text::Quote(sheet.Name), totals, table.Name, next));
+            TRY(lowerTotals(sheet, before, next));
         }
         for (int row = before.Bottom + 1; row <= rows.Bottom; row++)
             TRY(continueRow(sheet, rows, row, isCalculated));

@@ -45,9 +45,7 @@ std::string report(const BuiltRecipe& built, const assistant::SavedRecipe& saved
                            saved.Version, saved.Path, recipe.Steps.size(), recipe.Site);
     if (!saved.Previous.empty()) out += fmt::format(" The previous version is kept at {}.", saved.Previous);
     if (const auto params = recipe.ParamsLine(); !params.empty()) out += fmt::format("\nParams: {}.", params);
-    out += "\nSteps:";
-    for (std::size_t i = 0; i < recipe.Steps.size(); i++)
-        out += fmt::format("\n{}. {}", i + 1, recipe.Steps[i].Words());
+    out += "\nSteps:" + NumberedSteps(recipe);
     for (const auto& note : built.Notes) out += fmt::format("\nNote: {}.", note);
     return out + "\nNext time: browser_run_recipe {\"name\": " + Quote(recipe.Name) + ", \"params\": {…}}.";
 }

@@ -258,12 +258,28 @@ bool isOnlyChosen(const RecipeParam& param, const std::vector<RecipeStep>& steps
 base::Result<> leaveOut(const std::vector<int>& numbers, std::vector<RecipeStep>& steps) {
     const std::set<int, std::greater<>> all(numbers.begin(), numbers.end());
     for (const int number : all) {
+        if (number == LeaveOutNone) continue;
         if (number < 2 || number > std::ssize(steps))
             return base::Error(
                 fmt::format("step {} can't be left out: give numbers from 2 to {}", number, steps.size()));
         steps.erase(steps.begin() + number - 1);
     }
+    // The page of an errand that was left out.
+    if (steps.size() > 1 && steps[1].Action == "open") steps.erase(steps.begin());
     return {};
+}
+
+// Whether its last press was made before: for an attempt that the site refused, or for another errand. A run
+// would send both.
+bool endsTwice(const std::vector<RecipeStep>& steps) {
+    const auto isPress = [](const RecipeStep& step) {
+        return !step.Optional && (step.Action == "click" || step.Action == "press");
+    };
+    const auto last = std::find_if(steps.rbegin(), steps.rend(), isPress);
+    if (last == steps.rend() || steps.back().Action == "handover") return false;  // the person looks first
+    return std::any_of(std::next(last), steps.rend(), [&](const RecipeStep& step) {
+        return isPress(step) && step.Role == last->Role && step.Name == last->Name && step.Text == last->Text;
+    });
 }
 
 bool wasUsed(const RecipeParamValue& param, const entries& log) {
@@ -297,6 +313,13 @@ std::string NewestSite(const std::vector<RecordedStep>& log) {
     return "";
 }
 
+std::string NumberedSteps(const Recipe& recipe) {
+    std::string lines;
+    for (std::size_t i = 0; i < recipe.Steps.size(); i++)
+        lines += fmt::format("\n{}. {}", i + 1, recipe.Steps[i].Words());
+    return lines;
+}
+
 base::Result<BuiltRecipe> BuildRecipe(const std::vector<RecordedStep>& log, const RecipeRequest& request,
                                       const PathReader& read) {
     if (log.empty()) return base::Error("this task has done nothing in the browser to record");
@@ -325,7 +348,14 @@ base::Result<BuiltRecipe> BuildRecipe(const std::vector<RecordedStep>& log, cons
             {.Action = "handover",
              .Text = "Check the details, choose how to pay and pay; hand back when you are done.",
              .Title = HandOverTitle});
+    const auto numbered = NumberedSteps(recipe);
     TRY(leaveOut(request.LeaveOut, recipe.Steps));
+    if (endsTwice(recipe.Steps) && std::ranges::count(request.LeaveOut, LeaveOutNone) == 0)
+        return base::Error(fmt::format(
+            "no recipe was saved: its last press stands in it more than once, and a run would repeat them all. "
+            "Its steps:{}\nCall again with leave_out: the numbers of those that belong to an attempt that the "
+            "page refused, or to another errand. Only if all must be repeated, give [{}].",
+            numbered, LeaveOutNone));
     addParams(values, log, recipe, notes);
     return built;
 }

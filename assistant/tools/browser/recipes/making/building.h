@@ -11,6 +11,7 @@
 namespace tools {
 
 inline constexpr auto HandOverTitle = "Pay for your booking";
+inline constexpr int LeaveOutNone = 0;  // in place of numbers: every step belongs to the recipe
 
 struct RecipeRequest {
     std::string Name, Title;
@@ -29,6 +30,8 @@ using PathReader = std::function<base::Result<std::vector<StepMeaning>>(const st
 
 base::Result<BuiltRecipe> BuildRecipe(const std::vector<RecordedStep>& log, const RecipeRequest& request,
                                       const PathReader& read);
+
+std::string NumberedSteps(const assistant::Recipe& recipe);  // a line for each, as LeaveOut counts them
 
 // Of the newest address in the log. Empty when it has none.
 std::string NewestSite(const std::vector<RecordedStep>& log);

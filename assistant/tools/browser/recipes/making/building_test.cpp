@@ -103,9 +103,9 @@ TEST(RecipeBuilding, FoldsPressesIntoSteps) {
          R"(Type Rain into input/text "Subject")"},
         {{click("Jaipur 90 EUR")}, R"(Press button "{{from}} … EUR")"},
         {{click("Search"), click("Search")}, R"(Press button "Search")"},
-        {{more, more}, R"(Press button "One more"; Press button "One more")"},
-        {{leadingTo("/a", click("Search")), click("Search")},
-         R"(Press button "Search" > /a; Press button "Search")"},
+        {{more, more, click("Go")}, R"(Press button "One more"; Press button "One more"; Press button "Go")"},
+        {{leadingTo("/a", click("Search")), click("Search"), click("Go")},
+         R"(Press button "Search" > /a; Press button "Search"; Press button "Go")"},
         {{click("Note", "input/text"), type("Note", "x"), type("Note", "to JAIPUR")},
          R"(Type to {{from}} into input/text "Note")"},
         // These opened no field.
@@ -301,7 +301,7 @@ TEST(RecipeBuilding, WritesNoneWhereTheyAreHardToSee) {
         {{mira}, {{"who", "Mira Rao"}}},
         {{click("Female", "radio")}, {{"to", "Goa"}}},
         {{mira, type("Mira Rao's meal", "Fish"), {"check", "checkbox", "Mira Rao, adult"}}, {}},
-        {{mira, leadingTo("/#/for/Mira%20Rao", click("Next")), click("Next")}, {}},
+        {{mira, leadingTo("/#/for/Mira%20Rao", click("Next")), click("Go")}, {}},
     };
     for (const auto& [log, params] : cases)
         EXPECT_THAT(build(log, params).Recipe.Document().value(),
@@ -355,16 +355,68 @@ TEST(RecipeBuilding, HoldsNoEarlierErrandOfTheChat) {
     const std::string one =
         R"(Press button "New note"; Type {{title}} into input/text "Title"; Press button "Save")";
     EXPECT_EQ(stepsOf(build(drafts, {{"title", "Order paint"}})), one);
-    // What came after it may belong to it, and can be left out by hand.
-    EXPECT_EQ(build(drafts, {{"title", "Buy seeds"}}).Recipe.Steps.size(), 7);
 
     auto log = drafts;
     for (auto& step : log) step.Before = step.After = site + "/";
     const auto without = [&](std::vector<int> numbers) {
         return BuildRecipe(log, {"air", "Air", false, {{"title", "Order paint"}}, std::move(numbers)}, read);
     };
+    // What came after it may belong to it.
+    const auto both = BuildRecipe(log, {"air", "Air", false, {{"title", "Buy seeds"}}}, read);
+    EXPECT_THAT(test::Failure(both), testing::HasSubstr("\n7. Press button \"Save\"\n"));
     EXPECT_EQ(without({2, 4})->Recipe.Steps.size(), 2);
     EXPECT_EQ(test::Failure(without({5})), "step 5 can't be left out: give numbers from 2 to 4");
+}
+
+// A run would send them all.
+TEST(RecipeBuilding, AsksWhichStepsBelongToItWhenItsLastPressWasMadeBefore) {
+    const auto on = [](const std::string& path, entries steps) {
+        for (auto& step : steps) step.Before = step.After = site + path;
+        steps.insert(steps.begin(), {.Action = "open", .Text = site + path, .After = site + path});
+        return steps;
+    };
+    const auto book = click("Book table");
+    auto two = on("/birch", {type("Day", "2027-02-01"), book});
+    std::ranges::copy(on("/cedar", {type("Day", "2027-02-08"), book}), std::back_inserter(two));
+    const auto refused =
+        on("/", {type("Guest", "Ann"), type("Time", "10:00"), book, type("Time", "11:00"), book});
+    const struct {
+        entries log;
+        RecipeParamValues params;
+        std::string asked;
+        std::vector<int> leaveOut;
+        std::string steps;
+    } cases[] = {
+        {two,
+         {{"house", "cedar"}, {"day", "2027-02-08"}},
+         "\n3. Press button \"Book table\"\n4. Open https://www.air.example/{{house}}\n",
+         {2, 3},
+         R"(Type {{day}} into input/text "Day"; Press button "Book table")"},
+        {refused,
+         {{"time", "11:00"}},
+         "\n4. Press button \"Book table\"\n5. Type {{time}} into input/text \"Time\"\n",
+         {3, 4},
+         R"(Type {{guest}} into input/text "Guest"; Type {{time}} into input/text "Time"; )"
+         R"(Press button "Book table")"},
+    };
+    for (const auto& c : cases) {
+        const auto recipe = [&](std::vector<int> leaveOut) {
+            return BuildRecipe(c.log, {"air", "Air", false, c.params, std::move(leaveOut)}, read);
+        };
+        EXPECT_THAT(test::Failure(recipe({})), testing::HasSubstr(c.asked));
+        EXPECT_THAT(test::Failure(recipe({2})), testing::HasSubstr(c.asked));
+        EXPECT_EQ(stepsOf(recipe(c.leaveOut).value()), c.steps);
+        EXPECT_EQ(recipe({LeaveOutNone})->Recipe.Steps.size(), 6);
+    }
+    // It begins where the errand that is left does.
+    const auto cedar = BuildRecipe(two, {"air", "Air", false, cases[0].params, {2, 3}}, read);
+    EXPECT_EQ(cedar->Recipe.Steps.front().Text, site + "/{{house}}");
+
+    // Looking at the bookings afterwards changes nothing.
+    auto lookedAt = refused;
+    lookedAt.push_back({.Action = "open", .Text = site + "/bookings", .After = site + "/bookings"});
+    EXPECT_THAT(test::Failure(BuildRecipe(lookedAt, {"air", "Air"}, read)),
+                testing::StartsWith("no recipe was saved: "));
 }
 
 TEST(RecipeBuilding, KeepsWhatARunDid) {

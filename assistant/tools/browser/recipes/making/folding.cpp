@@ -121,12 +121,20 @@ private:
         return ParamWithin(log[at].Name, params) != param && keepAsTyping(at + 1, param->Value, pick->Name);
     }
 
+    // Before the press at `at`, which then did not open it.
+    bool wasTypedInto(const RecordedStep& field) const {
+        return !field.Name.empty() && std::any_of(log.begin(), log.begin() + at, [&](const auto& step) {
+            return isOwn(step, "type") && isSameElement(step, field) && SameAddress(step.Before, field.Before);
+        });
+    }
+
     bool openerThenTyping() {
         const auto& opener = log[at];
         auto* typing = next("type");
         if (!typing || !mayHaveOpened(opener) || isOffer(opener)) return false;
         const bool takesText = typing->Role.starts_with("input/") || text::IsOneOf(typing->Role, entryRoles);
-        if (!takesText || typing->Name == opener.Name || typing->Navigated()) return false;
+        if (!takesText || typing->Name == opener.Name || typing->Navigated() || wasTypedInto(*typing))
+            return false;
         // It opened a form, of which this is only the first field.
         auto after = at + 2;
         if (after < log.size() && isOwn(log[after], "click") && picks(*typing, log[after])) after++;

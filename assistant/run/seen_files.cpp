@@ -22,13 +22,24 @@ std::vector<std::string> contentsOf(const Classification& call) {
     return paths;
 }
 
+bool isWorkbook(const std::string& file) {
+    static constexpr std::string_view extensions[] = {".xlsx", ".xlsm", ".xltx", ".xltm"};
+    return text::IsOneOf(text::Lower(files::Extension(file)), extensions);
+}
+
 // "Read it again first" would be said for ever of a Word file.
 bool canBeRead(const std::string& file) {
-    static constexpr std::string_view shownByRead[] = {".pdf",  ".png",  ".jpg",  ".jpeg", ".gif",
-                                                       ".webp", ".xlsx", ".xlsm", ".xltx", ".xltm"};
+    static constexpr std::string_view shownByRead[] = {".pdf", ".png", ".jpg", ".jpeg", ".gif", ".webp"};
     const auto start = files::ReadStart(file, 4096).value_or("");
-    return !start.contains('\0') || files::ContentType(start).starts_with("text/") ||
+    return !start.contains('\0') || files::ContentType(start).starts_with("text/") || isWorkbook(file) ||
            text::IsOneOf(text::Lower(files::Extension(file)), shownByRead);
+}
+
+// An edit of a text finds its place by what stands there, or fails. That of a workbook names cells, and in them
+// may now be a row that the person has added.
+bool mayReplace(const Classification& call, const std::string& file) {
+    return call.Risk == Risk::Destructive ||
+           (isWorkbook(file) && call.Change == Classification::Change::Written);
 }
 
 }  // namespace
@@ -81,7 +92,7 @@ base::Result<> SeenFiles::CheckUnchanged(const Classification& call, const std::
         const auto now = stateOf(place);
         if (seen == files.end() || !now || *now == seen->second) continue;
         seen->second.Outdated = true;
-        if (call.Risk == Risk::Destructive && canBeRead(place))
+        if (mayReplace(call, place) && canBeRead(place))
             return base::Error(path +
                                " has changed since you last saw it, by the user or by a command. Read it "
                                "again first.");

@@ -65,6 +65,36 @@ TEST_F(RealTools, WhatThePersonHasChangedIsReadBeforeItIsReplaced) {
     EXPECT_EQ(files::Read(notes).value(), "both, and more\n");
 }
 
+// An edit names cells, and the person's new row once stood in them.
+TEST_F(RealTools, ARowThatThePersonHasAddedIsSeenBeforeCellsAreChanged) {
+    const auto book = [](const char* action, json::Object cells) {
+        json::Object sheet{{"name", "Costs"}};
+        sheet.insert(cells.begin(), cells.end());
+        return Call("spreadsheet",
+                    {{"action", action}, {"path", "costs.xlsx"}, {"sheets", json::Array{std::move(sheet)}}});
+    };
+    const auto set = [&](const char* cell, const char* value) {
+        return book("edit", {{"cells", json::Object{{cell, value}}}});
+    };
+    Model->AnswerWithCalls({book("write", {{"rows", json::Array{json::Array{"Rent", 900}}}})});
+    Model->AnswerWithCalls({set("A2", "Food"), set("B2", "300")});
+    Model->AnswerWithCalls({set("A3", "Total")});
+    Model->AnswerWith("Done.");
+    EXPECT_THAT(Contents(Say(), "tool"), ElementsAre(HasSubstr("Wrote"), HasSubstr("Changed"),
+                                                     HasSubstr("Changed"), HasSubstr("Changed")));
+
+    // As an office program saves it: another file under the same name.
+    const auto file = Workspace + "/costs.xlsx";
+    ASSERT_TRUE(files::WriteAtomic(file, files::Read(file).value() + std::string(1, '\0')));
+    Model->AnswerWithCalls({set("A3", "Phone"), set("A4", "Total")});
+    Model->AnswerWithCalls({Call("spreadsheet", {{"action", "read"}, {"path", "costs.xlsx"}})});
+    Model->AnswerWithCalls({set("A4", "Phone")});
+    Model->AnswerWith("Done.");
+    const auto refused = HasSubstr("costs.xlsx has changed since you last saw it");
+    EXPECT_THAT(Contents(Say(), "tool"),
+                ElementsAre(refused, refused, HasSubstr("Total"), HasSubstr("Changed")));
+}
+
 // "Read it again first" would be said for ever.
 TEST_F(RealTools, WhatNoToolCanShowNeedsNoReading) {
     using namespace std::string_view_literals;

@@ -54,7 +54,7 @@ Session::Session(SessionOptions given)
       gate(gateOf(options)),
       tools(options.Tools) {
     place.WorkingDir = options.WorkingDir.empty() ? files::Absolute(".").value_or("") : options.WorkingDir;
-    place.ShellDir = place.WorkingDir;
+    place.ShellDir = options.ShellDir.empty() ? place.WorkingDir : options.ShellDir;
     nestedRules = std::make_unique<NestedRules>(place.WorkingDir);
 }
 

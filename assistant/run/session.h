@@ -55,6 +55,7 @@ struct SessionOptions {
     bool Unattended = false;  // nobody watches: the model reads a refusal, and the turn goes on
 
     std::string WorkingDir;                           // empty: this process's
+    std::string ShellDir;                             // where an earlier session left it; empty: WorkingDir
     std::shared_ptr<assistant::Compactor> Compactor;  // without one, no context window is known
     std::shared_ptr<TaskManager> Tasks;
     std::shared_ptr<CheckpointStore> Checkpoints;

@@ -55,6 +55,33 @@ TEST_F(KeptFromMessageToMessage, WhatWasAllowedForTheSession) {
     }
 }
 
+// The model was told that the next command starts there, and removed other files.
+TEST_F(KeptFromMessageToMessage, WhereTheShellIs) {
+    auto run = [&, asked = 0](const char* command) mutable {
+        engine.AnswerWithCall("bash", {{"command", command}});
+        engine.AnswerWith("Done.");
+        Converse({.Prompt = "Go", .Mode = "bypassPermissions"});
+        return engine.WaitForChat(asked += 2);
+    };
+    Write("a.jpg", "");
+    Write("Pictures/a.jpg", "");
+    run("cd Pictures");
+    run("rm *.jpg");
+    EXPECT_TRUE(Exists("a.jpg"));
+    EXPECT_FALSE(Exists("Pictures/a.jpg"));
+
+    desktop.Restart();
+    EXPECT_THAT(run("touch x").Messages,
+                Contains(testing::Field(&sdk::Message::Content, HasSubstr("The shell is in "))));
+    EXPECT_TRUE(Exists("Pictures/x"));
+
+    ASSERT_TRUE(files::RemoveAll(folder + "/Pictures"));
+    EXPECT_THAT(run("touch y").Messages.back().Content, HasSubstr("no longer exists"));
+    run("touch z");
+    EXPECT_FALSE(Exists("y"));
+    EXPECT_TRUE(Exists("z"));
+}
+
 TEST_F(KeptFromMessageToMessage, TheWholeOfALongOutputWhichIsReadUnasked) {
     engine.Server.Answer("GET", "/api/experimental/serverless-status", 200,
                          R"({"model_details":[{"name":"large","context_length":200000}]})");

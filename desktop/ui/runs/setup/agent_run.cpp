@@ -10,6 +10,7 @@
 #include "assistant/run/seen_files.h"
 #include "assistant/tools/protocol/consent.h"
 #include "assistant/tools/shell/named_paths.h"
+#include "base/files/files.h"
 #include "base/log.h"
 #include "base/text.h"
 #include "desktop/ui/runs/setup/bridge.h"
@@ -73,6 +74,11 @@ std::vector<base::Error> misspeltRules(const assistant::Policy& policy) {
     return found;
 }
 
+ChatPlace placeOf(const assistant::Session& session) {
+    const auto at = session.Place();
+    return {at.WorkingDir, files::IsSame(at.Shell(), at.WorkingDir) ? "" : at.Shell()};
+}
+
 }  // namespace
 
 AgentRun::AgentRun(RunServices& services, base::Context& ctx, RunSetup given)
@@ -127,7 +133,7 @@ Conversation AgentRun::LoadConversation() {
 
 void AgentRun::Open(RunParts parts) {
     if (Skills) skills = std::make_shared<assistant::SkillCatalog>(*Skills);
-    const auto folder = WorkingFolder(services.Store, setup.ChatID, setup.Workspace);
+    const auto [folder, shell] = SavedPlace(services.Store, setup.ChatID, setup.Workspace);
     checkpoints = assistant::NewCheckpointStore(folder, setup.ChatID);
     if (folder != setup.Workspace) policy->SetWorkspace(folder);
 
@@ -140,6 +146,7 @@ void AgentRun::Open(RunParts parts) {
     const auto ask = assistant::NewAskModel(setup.Model, client);
     options.ShellClassifier = NewShellClassifier(ask);
     options.WorkingDir = folder;
+    options.ShellDir = shell;
     options.Compactor = NewCompactor(ctx, services, setup.Model);
     options.Checkpoints = checkpoints;
     if (!options.Seen) options.Seen = std::make_shared<assistant::SeenFiles>();
@@ -183,7 +190,8 @@ assistant::RunOutcome AgentRun::Run(assistant::RunOptions turn, assistant::Promp
     auto conversation = turn.Messages;
     conversation.insert(conversation.end(), turn.NewMessages.begin(), turn.NewMessages.end());
     const auto registry = builder->Latest();
-    const auto folder = session->Place().WorkingDir;
+    const auto before = placeOf(*session);
+    const auto& folder = before.Folder;
 
     prompt.Model = setup.Model;
     prompt.WorkingDir = folder;
@@ -200,14 +208,18 @@ assistant::RunOutcome AgentRun::Run(assistant::RunOptions turn, assistant::Promp
     turn.ChatID = setup.ChatID;
     turn.Model = setup.Model;
     turn.SystemPrompt = std::move(built.System);
-    turn.ContextNow = built.ContextFor(stored);
+    std::string shell;  // what was said of it may have gone with a turn that the person took back
+    if (!before.Shell.empty())
+        shell = "The shell is in " + before.Shell +
+                ", where an earlier command left it; the next command starts there.";
+    turn.ContextNow = assistant::JoinSections({built.ContextFor(stored), shell});
     turn.Context = std::move(built.Context);
     turn.OnSaid = [this](const std::string& message) { History().RecordSent(message); };
     turn.OnRemark = [this](const std::string& remark) { History().RecordRemark(remark); };
     turn.ToolGroups = prompt.ToolGroups;
     auto outcome = session->Run(ctx, std::move(turn));
-    if (const auto now = session->Place().WorkingDir; now != folder)
-        SaveWorkingFolder(services.Store, setup.ChatID, setup.Workspace, now);
+    if (const auto now = placeOf(*session); now != before)
+        SavePlace(services.Store, setup.ChatID, setup.Workspace, now);
     return outcome;
 }
 

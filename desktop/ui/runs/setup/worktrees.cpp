@@ -12,32 +12,36 @@ namespace {
 constexpr auto fileName = "chat-worktrees.json";
 
 struct movedChat {
-    std::string From, To;
+    std::string From, To, Shell;
 };
 constexpr auto JsonFields(const movedChat&) {
-    return json::Fields{json::Field("from", &movedChat::From), json::Field("to", &movedChat::To)};
+    return json::Fields{json::Field("from", &movedChat::From), json::Field("to", &movedChat::To),
+                        json::Field("shell", &movedChat::Shell)};
 }
 using movedChats = std::map<std::string, movedChat>;  // by id
 
 }  // namespace
 
-std::string WorkingFolder(store::Store& store, const std::string& chatID, const std::string& workspace) {
+ChatPlace SavedPlace(store::Store& store, const std::string& chatID, const std::string& workspace) {
     const auto moved = files::ReadState<movedChats>(store.DataFile(fileName)).value_or(movedChats())[chatID];
-    return moved.From == workspace && files::IsFolder(moved.To) ? moved.To : workspace;
+    if (moved.From != workspace) return {workspace};
+    return {files::IsFolder(moved.To) ? moved.To : workspace, moved.Shell};
 }
 
-void SaveWorkingFolder(store::Store& store, const std::string& chatID, const std::string& workspace,
-                       const std::string& folder) {
+void SavePlace(store::Store& store, const std::string& chatID, const std::string& workspace,
+               const ChatPlace& place) {
     if (text::Trim(chatID).empty()) return;
     const auto saved =
         files::ChangeState<movedChats>(store.DataFile(fileName), {.Mode = 0600}, [&](auto& chats) {
-            chats[chatID] = {workspace, folder};
+            chats[chatID] = {workspace, place.Folder, place.Shell};
             std::erase_if(chats, [](const auto& each) {
-                return !files::IsFolder(each.second.To) || files::IsSame(each.second.From, each.second.To);
+                const auto& [from, to, shell] = each.second;
+                return !files::IsFolder(to) || (shell.empty() && files::IsSame(from, to));
             });
         });
     if (!saved)
-        base::log::Warn("could not save the task's worktree", {{"chat", chatID}, {"error", saved.error()}});
+        base::log::Warn("could not save where the task's agent is",
+                        {{"chat", chatID}, {"error", saved.error()}});
 }
 
 }  // namespace ui

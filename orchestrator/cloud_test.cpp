@@ -34,8 +34,8 @@ TEST(Cloud, MayBeReplacedByASafeAddressOnly) {
         {"https://cloud.test#a", "debug", "invalid URL: query and fragment are not allowed"},
         {"https://mine.openai.azure.com/openai/deployments/gpt/chat/completions?api-version=2025-01-01-preview",
          "debug",
-         "Azure's address is https://mine.openai.azure.com/openai/v1, and the model's name there is that of your "
-         "deployment"},
+         "Azure's address is https://mine.openai.azure.com/openai/v1, and the model's name there is that of "
+         "your deployment"},
         {"https://mine.openai.azure.com/openai/v1/", "debug", "https://mine.openai.azure.com/openai/v1"},
     };
     for (const auto& c : cases) {

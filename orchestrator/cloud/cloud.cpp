@@ -94,9 +94,10 @@ base::Result<cloudAccess> resolveCloudProxyBaseURL(std::string_view override, st
     auto refuse = [](std::string_view why) { return base::Error(fmt::format("invalid URL: {}", why)); };
     if (url.Scheme.empty() || url.Host.empty()) return refuse("scheme and host are required");
     if (isAzure(url.HostName()) && !url.Path.contains("/v1"))
-        return base::Error(fmt::format("Azure's address is https://{}/openai/v1, and the model's name there is that "
-                                       "of your deployment",
-                                       url.HostName()));
+        return base::Error(
+            fmt::format("Azure's address is https://{}/openai/v1, and the model's name there is that "
+                        "of your deployment",
+                        url.HostName()));
     if (!url.User.empty()) return refuse("userinfo is not allowed");
     if (!url.Query.empty() || !url.Fragment.empty()) return refuse("query and fragment are not allowed");
     auto host = text::Lower(url.HostName());

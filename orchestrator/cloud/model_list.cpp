@@ -30,8 +30,8 @@ constexpr base::ErrorKind errOtherPage{"something else came in place of a list"}
 constexpr base::ErrorKind errKeyRefused{"the cloud refused the key in KOVOWENLO_API_KEY"};
 
 constexpr std::string_view addressMissing =
-    "KOVOWENLO_API_KEY is set, but not the address that the key belongs to. Set KOVOWENLO_CLOUD_BASE_URL too: to "
-    "https://api.openai.com/v1 for OpenAI, to https://api.anthropic.com/v1 for Anthropic.";
+    "KOVOWENLO_API_KEY is set, but not the address that the key belongs to. Set KOVOWENLO_CLOUD_BASE_URL too: "
+    "to https://api.openai.com/v1 for OpenAI, to https://api.anthropic.com/v1 for Anthropic.";
 
 // What an answer other than 200 means, in words that tell the person what to change.
 base::Error refusal(const cloudAccess& cloud, int status) {

@@ -57,7 +57,8 @@ private:
 };
 
 // Whoever undoes a turn tells what is in its old place again, by absolute paths: an automation that has filed a
-// scan away is not to do it again. The terminal undoes too, so it goes through a file of the home folder.
+// scan away is not to do it again. That waits in a file of the home folder until they next look, also when the
+// application has been closed meanwhile.
 void NotePutBack(const std::vector<std::string>& paths);
 std::vector<LeftFile> TakePutBack();  // since the last time
 
